@@ -1,0 +1,9 @@
+import { ensurePackages } from './packages.mjs';
+import { command, tool } from './steps.mjs';
+
+await command(async () => {
+  await ensurePackages();
+  const { buildDemoRegion } = await import('./build.mjs');
+  await buildDemoRegion();
+  await tool('benchmarks', 'tsx', ['bench/run.ts', ...process.argv.slice(2)], { show: true });
+});

@@ -1,0 +1,23 @@
+// Everything that is built is checked here; continuous integration runs the same command.
+import { ensurePackages } from './packages.mjs';
+import { command, tool } from './steps.mjs';
+
+await command(async () => {
+  await ensurePackages();
+  await tool('format, lint and imports', 'biome', ['check', '--error-on-warnings', '.'], {
+    remedy: '"npm run format" mends most of it.',
+  });
+  await tool('types', 'tsc', ['--noEmit'], { remedy: 'Mend the types named above.' });
+  await tool('unit tests', 'vitest', ['run'], { show: true, remedy: 'Run one file with "npx vitest FILE".' });
+
+  const { buildApp, buildDemoRegion } = await import('./build.mjs');
+  const { ensureBrowser } = await import('./browser.mjs');
+  const browser = await ensureBrowser();
+  await buildDemoRegion();
+  await buildApp();
+  await tool('browser tests', 'vitest', ['run', '--config', 'e2e/vitest.config.ts'], {
+    show: true,
+    env: { VUROV_BROWSER: browser },
+    remedy: 'Run one file with "npx vitest --config e2e/vitest.config.ts FILE".',
+  });
+});
