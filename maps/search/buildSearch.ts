@@ -1,0 +1,102 @@
+import { EntityKind } from '../../src/nav/search/format';
+import { type Box, type Extract, inBox } from '../osm/extract';
+import { SETTLEMENT_KINDS, type Settlement, type Settlements } from '../places/settlements';
+import { addHouses } from './addHouses';
+import { findFeatures, otherNames } from './features';
+import { findStops } from './findStops';
+import { type Street, Streets } from './streets';
+import type { SearchContent, SearchEntry } from './writeSearch';
+
+/** Tags whose bearers are searched by name, the most telling first. */
+const NAMED_THINGS = 'place amenity shop tourism railway aeroway leisure office historic natural'.split(' ');
+
+/** Streets of this length or longer rank alike. */
+const LONG_STREET_M = 5000;
+/** The share of the scale of importance on which streets differ. */
+const STREET_RANK = 30000 / 65535;
+/** People of the largest cities, as a power of ten. */
+const CITY_POWER = 6.5;
+const PEOPLE_BY_KIND: Record<Settlement['kind'], number> = {
+  city: 100_000,
+  town: 10_000,
+  village: 500,
+  hamlet: 50,
+};
+
+/** Gathers what can be searched in a region. */
+export function buildSearch(
+  extract: Extract,
+  box: Box,
+  settlements: Settlements,
+): { content: SearchContent; leftOut: Record<string, number> } {
+  const streets = new Streets(extract, box, settlements);
+  const { ofSettlement, withoutStreet } = addHouses(extract, box, { streets, settlements });
+
+  const childrenOf = new Map<Settlement | null, SearchEntry[]>();
+  const add = (settlement: Settlement | null, entry: SearchEntry) => {
+    const children = childrenOf.get(settlement);
+    if (children) children.push(entry);
+    else childrenOf.set(settlement, [entry]);
+  };
+  for (const street of streets.list) add(street.settlement, streetEntry(street));
+  for (const { tags, position } of findFeatures(extract, box, ['name'])) {
+    const key = NAMED_THINGS.find(key => key in tags);
+    if (!key || SETTLEMENT_KINDS.includes(tags.place as Settlement['kind'])) continue;
+    const kind = key === 'place' ? EntityKind.place : EntityKind.poi;
+    add(settlements.nearestTo(position), {
+      ...namesOf(tags),
+      kind,
+      tag: `${key}=${tags[key]}`,
+      lon: position[0],
+      lat: position[1],
+      rank: 0,
+    });
+  }
+
+  const listed = settlements.list
+    // A city's centre may lie outside the region and some of its streets inside.
+    .filter(settlement => inBox(settlement.position, box) || childrenOf.has(settlement))
+    .sort((a, b) => importance(b) - importance(a));
+  const content = {
+    settlements: listed.map(settlement => ({
+      ...namesOf(settlement.tags),
+      kind: EntityKind.place,
+      tag: `place=${settlement.kind}`,
+      lon: settlement.position[0],
+      lat: settlement.position[1],
+      rank: Math.min(1, Math.log10(peopleOf(settlement)) / CITY_POWER),
+      houses: ofSettlement.get(settlement),
+      children: childrenOf.get(settlement) ?? [],
+    })),
+    elsewhere: childrenOf.get(null) ?? [],
+    stops: findStops(extract, box),
+  };
+  return { content, leftOut: { 'house numbers without a street': withoutStreet } };
+}
+
+function peopleOf({ kind, population }: Settlement): number {
+  return population || PEOPLE_BY_KIND[kind];
+}
+
+/** Cities and towns come before all others, whatever their size. */
+function importance(settlement: Settlement): number {
+  const isMajor = settlement.kind === 'city' || settlement.kind === 'town';
+  return peopleOf(settlement) + (isMajor ? 1e9 : 0);
+}
+
+function streetEntry({ tags, points, lengthM, houses }: Street): SearchEntry {
+  const [lon, lat] = points[points.length >> 1];
+  return {
+    ...namesOf(tags),
+    kind: EntityKind.street,
+    tag: `highway=${tags.highway}`,
+    lon,
+    lat,
+    rank: STREET_RANK * Math.min(1, lengthM / LONG_STREET_M),
+    houses,
+  };
+}
+
+function namesOf(tags: Record<string, string>): Pick<SearchEntry, 'name' | 'nameEn' | 'otherNames'> {
+  return { name: tags.name, nameEn: tags['name:en'] ?? tags.int_name, otherNames: otherNames(tags) };
+}
