@@ -1,1 +1,6 @@
-require('expo-router/entry');
+import { start } from './platform/start';
+
+start().then(() => {
+  // Everything else of the app reads files and settings while it loads, so it must load after the start.
+  require('expo-router/entry');
+});

@@ -1,0 +1,118 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { extname, join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { serve } from '../scripts/serve.mjs';
+import { type AppBrowser, launch, temporaryFolder } from './browser';
+import { buildPlatformPage, started } from './platform/build';
+
+let browser: AppBrowser;
+let folder: string;
+
+beforeAll(async () => {
+  browser = await launch();
+});
+beforeEach(async () => {
+  folder = temporaryFolder();
+  await buildPlatformPage(folder, { message: 'First' });
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+afterAll(() => browser.close());
+
+/** The page, once it no longer needs its server. */
+async function openKept(url: string) {
+  const page = await started(await browser.open(url));
+  await page.evaluate(() => navigator.serviceWorker.ready);
+  return page;
+}
+
+it('starts at any address with no network at all', async () => {
+  const server = await serve({ '/': folder });
+  const page = await openKept(server.url);
+  await page.evaluate(() => platform.keyValue.setText('language', 'uk'));
+  await server.close();
+  await page.goto(`${server.url}/place?at=46.48,30.72`);
+  const text = await (await started(page)).evaluate(() => platform.keyValue.getText('language'));
+  expect(text).toBe('uk');
+});
+
+it('takes a new build only whole, and runs it after a restart', async () => {
+  const server = await serve({ '/': folder });
+  const page = await openKept(server.url);
+  expect(await page.evaluate(() => platform.updates.check())).toBe(false);
+
+  await buildPlatformPage(folder, { message: 'Second' });
+  const file = join(folder, 'index.html');
+  const whole = readFileSync(file);
+  writeFileSync(file, whole.subarray(0, 100));
+  const cut = await page.evaluate(async () => {
+    const { updates } = platform;
+    const kind = await updates.fetch().catch(error => error.kind);
+    return [await updates.check(), kind, updates.getState().pending];
+  });
+  expect(cut).toEqual([true, 'network', false]);
+  await page.reload();
+  expect(await (await started(page)).title()).toBe('First');
+
+  writeFileSync(file, whole);
+  const { before, state } = await page.evaluate(async () => {
+    const { updates } = platform;
+    await updates.fetch();
+    return { before: updates.updateId, state: updates.getState() };
+  });
+  expect(state).toEqual({ pending: true, downloaded: { updateId: expect.any(String), message: 'Second' } });
+  expect(state.downloaded?.updateId).not.toBe(before);
+
+  const loaded = page.waitForEvent('load');
+  page.evaluate(() => platform.updates.reload()).catch(() => {});
+  await loaded;
+  expect(await (await started(page)).title()).toBe('Second');
+  expect(await page.evaluate(() => platform.updates.updateId)).toBe(state.downloaded?.updateId);
+  await server.close();
+});
+
+it('never leaves a white page when the app has crashed', async () => {
+  const server = await serve({ '/': folder });
+  const page = await started(await browser.open(server.url));
+  await page.evaluate(() => {
+    document.querySelector('#root')!.replaceChildren();
+    setTimeout(() => {
+      throw new Error('not caught');
+    });
+  });
+  expect(await page.getByRole('alert').innerText()).toContain('Vurov has stopped');
+  await server.close();
+});
+
+/** A host that sends nothing but the files it is given, without the headers for shared memory. */
+async function serveBare(files: Record<string, string | Buffer>) {
+  const types: Record<string, string> = { '.js': 'text/javascript', '.html': 'text/html' };
+  const host = createServer((request, response) => {
+    const path = request.url === '/' ? '/index.html' : request.url!;
+    response.writeHead(path in files ? 200 : 404, {
+      'Content-Type': types[extname(path)] ?? 'application/json',
+    });
+    response.end(files[path]);
+  });
+  await new Promise<void>(done => host.listen(0, '127.0.0.1', done));
+  return { url: `http://localhost:${(host.address() as AddressInfo).port}`, close: () => host.close() };
+}
+
+it('starts on a host that cannot send the headers for shared memory', async () => {
+  const files = readdirSync(folder).map(name => [`/${name}`, readFileSync(join(folder, name))]);
+  const host = await serveBare(Object.fromEntries(files));
+  const page = await openKept(host.url);
+  expect(await page.evaluate(() => platform.files.exists('file:///documents'))).toBe(true);
+  host.close();
+});
+
+it('says what to do where the page cannot be isolated', async () => {
+  const host = await serveBare({
+    '/index.html': '<html lang="uk"><body><script src="/page.js"></script></body></html>',
+    '/page.js': readFileSync(join(folder, 'page.js')),
+  });
+  const page = await browser.open(host.url);
+  expect(await page.getByRole('alert').innerText()).toContain('Vurov не може запуститися за цією адресою');
+  host.close();
+});

@@ -1,0 +1,125 @@
+import { rmSync } from 'node:fs';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { serve } from '../scripts/serve.mjs';
+import { type AppBrowser, launch, temporaryFolder } from './browser';
+import { buildPlatformPage, started } from './platform/build';
+
+const folder = temporaryFolder();
+let browser: AppBrowser;
+let server: Awaited<ReturnType<typeof serve>>;
+
+beforeAll(async () => {
+  await buildPlatformPage(folder);
+  server = await serve({ '/': folder });
+  browser = await launch();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+interface Received {
+  line: string;
+  cacheControl?: string;
+  referer?: string;
+  body: Buffer;
+}
+
+/** A server of another origin that allows what the app's servers must allow, and no more. */
+async function serveElsewhere(status: number) {
+  const received: Received[] = [];
+  const read = async (request: IncomingMessage) => Buffer.concat(await request.toArray());
+  const other = createServer(async (request, response) => {
+    const { method, url, headers } = request;
+    const body = await read(request);
+    const { 'cache-control': cacheControl, referer } = headers;
+    if (method !== 'OPTIONS') received.push({ line: `${method} ${url}`, cacheControl, referer, body });
+    response.writeHead(method === 'OPTIONS' ? 204 : status, {
+      'Access-Control-Allow-Origin': server.url,
+      'Access-Control-Allow-Methods': 'GET, POST, PUT',
+      'Access-Control-Allow-Headers': 'Authorization, Content-Type, X-Log-Size, Range',
+    });
+    response.end(method === 'OPTIONS' ? undefined : 'прийнято');
+  });
+  await new Promise<void>(done => other.listen(0, '127.0.0.1', done));
+  return {
+    received,
+    url: `http://localhost:${(other.address() as AddressInfo).port}`,
+    close: () => other.close(),
+  };
+}
+
+it('sends requests and files to another origin, and its own address to nobody', async () => {
+  const other = await serveElsewhere(409);
+  const page = await started(await browser.open(`${server.url}/place?at=46.48,30.72`));
+  const answers = await page.evaluate(async url => {
+    const { files, http } = platform;
+    const trip = `${files.documentsUri}/trip.ulg`;
+    const writer = files.openWrite(trip);
+    writer.write(new Uint8Array(3_000_000).fill(200));
+    writer.close();
+    return [
+      await http.get(`${url}/me`, { headers: { Authorization: 'Bearer code', 'cache-control': 'no-cache' } }),
+      await http.post(`${url}/parts`, { 'Content-Type': 'application/json', 'X-Log-Size': '3' }, '{"a":"ї"}'),
+      await http.putFile(`${url}/logs/trip.ulg`, trip, { Authorization: 'Bearer code' }),
+    ];
+  }, other.url);
+  expect(answers).toEqual(Array(3).fill({ status: 409, body: 'прийнято' }));
+  const [get, post, put] = other.received;
+  expect([get.line, get.cacheControl]).toEqual(['GET /me', 'max-age=0']);
+  expect([post.line, post.body.toString()]).toEqual(['POST /parts', '{"a":"ї"}']);
+  expect([put.line, put.body.length, put.body.every(byte => byte === 200)]).toEqual([
+    'PUT /logs/trip.ulg',
+    3_000_000,
+    true,
+  ]);
+  expect(other.received.filter(request => request.referer?.includes('46.48'))).toEqual([]);
+
+  other.close();
+  const kinds = await page.evaluate(async url => {
+    const { files, http } = platform;
+    const abort = new AbortController();
+    abort.abort();
+    const requests = [
+      http.get(url),
+      http.get(url, { signal: abort.signal }),
+      http.putFile(url, `${files.documentsUri}/trip.ulg`, {}),
+      http.putFile(url, `${files.documentsUri}/missing`, {}),
+    ];
+    return Promise.all(requests.map(request => request.then(String, error => error.kind)));
+  }, `${other.url}/me`);
+  expect(kinds).toEqual(['network', 'abort', 'network', 'missing']);
+});
+
+it('keeps secrets over a reload, and only encrypted', async () => {
+  const page = await started(await browser.open(server.url));
+  await page.evaluate(async () => {
+    const { secure } = platform;
+    // At once, when there is no key yet.
+    await Promise.all([secure.setSecret('code', 'kyiv-2024'), secure.setSecret('other', 'gone')]);
+    await secure.removeSecret('other');
+  });
+  await page.reload();
+  const secrets = await (await started(page)).evaluate(async () => {
+    const { secure } = platform;
+    return [await secure.getSecret('code'), await secure.getSecret('other')];
+  });
+  expect(secrets).toEqual(['kyiv-2024', null]);
+
+  const stored = await page.evaluate(async () => {
+    const opening = indexedDB.open('vurov-secrets');
+    await new Promise(done => {
+      opening.onsuccess = done;
+    });
+    const reading = opening.result.transaction('secrets').objectStore('secrets').getAll();
+    await new Promise(done => {
+      reading.onsuccess = done;
+    });
+    return reading.result.map(({ bytes }) => new TextDecoder('latin1').decode(bytes));
+  });
+  expect(stored).toHaveLength(1);
+  expect(stored[0]).not.toContain('kyiv');
+});

@@ -1,0 +1,23 @@
+// A page with nothing but the platform layer, for the tests. The app's own bundle does not contain it.
+import * as downloads from '../../src/platform/downloads';
+import * as files from '../../src/platform/files';
+import * as http from '../../src/platform/http';
+import * as keyValue from '../../src/platform/keyValue';
+import { graphBytes } from '../../src/platform/modules/graphBytes';
+import { startRuntime } from '../../src/platform/runtime';
+import * as secure from '../../src/platform/secure';
+import { start } from '../../src/platform/start';
+import { updates } from '../../src/platform/updates';
+
+const layer = {
+  ...{ downloads, files, graphBytes, http, keyValue, secure, updates },
+  startRuntime: () => startRuntime('nav', () => new Worker(new URL('./echo.worker', window.location.href))),
+};
+
+declare global {
+  var platform: typeof layer;
+}
+
+start().then(() => {
+  globalThis.platform = layer;
+});

@@ -1,0 +1,255 @@
+import { rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { serve } from '../scripts/serve.mjs';
+import { type AppBrowser, launch, temporaryFolder } from './browser';
+import { buildPlatformPage, started } from './platform/build';
+
+const folder = temporaryFolder();
+let server: Awaited<ReturnType<typeof serve>>;
+let browser: AppBrowser;
+
+beforeAll(async () => {
+  await buildPlatformPage(folder);
+  browser = await launch();
+});
+// A port of its own gives each test an origin of its own, and so an empty store.
+beforeEach(async () => {
+  server = await serve({ '/': folder });
+});
+afterEach(() => server.close());
+afterAll(async () => {
+  await browser.close();
+  rmSync(folder, { recursive: true });
+});
+
+const openApp = async (from = browser) => started(await from.open(server.url));
+
+async function killBrowser({ context }: AppBrowser) {
+  const gone = new Promise(resolve => context.once('close', resolve));
+  const session = await context.browser()!.newBrowserCDPSession();
+  session.send('Browser.crash').catch(() => {});
+  await gone;
+}
+
+it('finds every finished write after the browser was killed', async () => {
+  const profile = temporaryFolder();
+  const killed = await launch({ profile });
+  await (await openApp(killed)).evaluate(() => {
+    const { files, keyValue } = platform;
+    const folder = `${files.documentsUri}/trips`;
+    files.makeFolder(folder);
+    const log = files.openAppend(`${folder}/one.ulg`);
+    for (let i = 0; i < 100; i++) log.write(new TextEncoder().encode(`row ${i}\n`));
+    files.writeText(`${folder}/index.json`, '[1]');
+    keyValue.setText('speed', '90');
+  });
+  await killBrowser(killed);
+
+  const restarted = await launch({ profile });
+  const found = await (await openApp(restarted)).evaluate(() => {
+    const { files, keyValue } = platform;
+    const folder = `${files.documentsUri}/trips`;
+    const sizes = files.list(folder).map(file => [file.name, file.size]);
+    return [sizes, files.readText(`${folder}/one.ulg`).split('\n').at(-2), keyValue.getText('speed')];
+  });
+  expect(found).toEqual([
+    [
+      ['one.ulg', 690],
+      ['index.json', 3],
+    ],
+    'row 99',
+    '90',
+  ]);
+  await restarted.close();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
+it('lets an open file outlive its replacement and its folder', async () => {
+  const page = await openApp();
+  const read = await page.evaluate(() => {
+    const { files } = platform;
+    const folder = `${files.documentsUri}/maps`;
+    files.makeFolder(folder);
+    files.writeText(`${folder}/odesa`, 'old streets');
+    const old = files.openRead(`${folder}/odesa`);
+    files.writeText(`${folder}/odesa`, 'new streets');
+    const replaced = files.openRead(`${folder}/odesa`);
+    files.remove(folder);
+    const texts = [old, replaced].map(file => new TextDecoder().decode(file.read(0, 99)));
+    return [...texts, files.exists(folder)];
+  });
+  expect(read).toEqual(['old streets', 'new streets', false]);
+});
+
+it.each(['awake', 'frozen'])('gives the files to the newer tab while the older one is %s', async state => {
+  const older = await openApp();
+  await older.evaluate(() => {
+    const { files } = platform;
+    const log = files.openAppend(`${files.documentsUri}/log`);
+    setInterval(() => log.write(new TextEncoder().encode('older ')), 1);
+  });
+  const session = await browser.context.newCDPSession(older);
+  if (state === 'frozen') await session.send('Page.setWebLifecycleState', { state: 'frozen' });
+  const newer = await openApp();
+  const written = await newer.evaluate(() => {
+    const { files } = platform;
+    const file = `${files.documentsUri}/log`;
+    files.writeText(file, 'newer');
+    for (let i = 0; i < 50; i++) files.writeText(`${files.documentsUri}/${i}`, String(i));
+    return files.list(files.documentsUri).length;
+  });
+  if (state === 'frozen') await session.send('Page.setWebLifecycleState', { state: 'active' });
+
+  await older.getByRole('alert').waitFor();
+  expect(await older.getByRole('alert').innerText()).toContain('Vurov is open in another tab');
+  const kept = () => {
+    const { files } = platform;
+    return [files.readText(`${files.documentsUri}/log`), files.list(files.documentsUri).length];
+  };
+  expect(await newer.evaluate(kept)).toEqual(['newer', written]);
+
+  await older.getByRole('button').click();
+  expect(await (await started(older)).evaluate(kept)).toEqual(['newer', written]);
+  await newer.getByRole('alert').waitFor();
+});
+
+/** A map server whose first answer breaks off in the middle. */
+async function serveBreakingOff(content: Buffer) {
+  const ranges: (string | undefined)[] = [];
+  const server = createServer((request, response) => {
+    const { range } = request.headers;
+    const from = Number(range?.match(/\d+/)?.[0] ?? 0);
+    if (request.method === 'GET') ranges.push(range);
+    response.writeHead(range ? 206 : 200, {
+      'Access-Control-Allow-Origin': '*',
+      'Access-Control-Allow-Headers': 'Range',
+      'Content-Length': content.length - from,
+    });
+    if (request.method !== 'GET') return response.end();
+    if (ranges.length > 1) return response.end(content.subarray(from));
+    response.write(content.subarray(0, content.length / 2), () => setTimeout(() => response.destroy(), 300));
+  });
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
+  return { server, ranges, url: `http://localhost:${(server.address() as AddressInfo).port}/map` };
+}
+
+it('resumes a download behind the last byte that arrived', async () => {
+  const content = Buffer.from(Uint8Array.from({ length: 4_000_000 }, (_, i) => (i * i) % 253));
+  const maps = await serveBreakingOff(content);
+  const page = await openApp();
+  const first = await page.evaluate(async url => {
+    const { downloads, files } = platform;
+    const transfer = downloads.transfer(url, `${files.documentsUri}/map`, () => {});
+    const error = await transfer.start().catch(error => error.kind);
+    return { error, record: transfer.resumeRecord() };
+  }, maps.url);
+  expect(first).toMatchObject({ error: 'network', record: { resumeData: String(content.length / 2) } });
+
+  await page.reload();
+  const info = await (await started(page)).evaluate(async record => {
+    const { downloads, files } = platform;
+    const file = await downloads.transferFrom(record, () => {}).resume();
+    return files.info(file!);
+  }, first.record);
+  maps.server.close();
+  const { createHash } = await import('node:crypto');
+  expect(info).toEqual({ size: content.length, md5: createHash('md5').update(content).digest('hex') });
+  expect(maps.ranges).toEqual([undefined, `bytes=${content.length / 2}-`]);
+});
+
+it('reports a full disk, damages nothing, and goes on when there is room again', async () => {
+  const page = await openApp();
+  const session = await browser.context.newCDPSession(page);
+  await page.evaluate(() =>
+    platform.files.writeText(`${platform.files.documentsUri}/old`, 'old'.repeat(1e6)),
+  );
+  await session.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 5_000_000 });
+  const full = await page.evaluate(() => {
+    const { files } = platform;
+    const old = `${files.documentsUri}/old`;
+    const log = files.openAppend(`${files.documentsUri}/log`);
+    const kindOf = (run: () => void) => {
+      try {
+        return run();
+      } catch (error) {
+        return (error as { kind: string }).kind;
+      }
+    };
+    const replaced = kindOf(() => files.writeText(old, 'new'.repeat(1e6)));
+    const appended = kindOf(() => {
+      for (;;) log.write(new Uint8Array(10_000));
+    });
+    return [replaced, appended, files.readText(old).slice(0, 3), files.sizeOf(log.uri)! % 10_000];
+  });
+  expect(full).toEqual(['space', 'space', 'old', 0]);
+
+  await page.reload();
+  const after = await (await started(page)).evaluate(async () => {
+    const { files, keyValue } = platform;
+    files.remove(`${files.documentsUri}/old`);
+    await new Promise(resolve => setTimeout(resolve, 200));
+    keyValue.setText('speed', '90');
+    files.writeText(`${files.documentsUri}/new`, 'new'.repeat(5e5));
+    return files.list(files.documentsUri).map(file => file.name);
+  });
+  expect(after).toEqual(['log', 'new']);
+});
+
+/** Cuts the newest journal behind the app's back. */
+async function cutJournal(page: Page, bytes: number) {
+  await page.evaluate(async bytes => {
+    const root = await navigator.storage.getDirectory();
+    const store = await root.getDirectoryHandle('store');
+    for (const name of ['journal.a', 'journal.b']) {
+      const file = await store.getFileHandle(name);
+      const text = await (await file.getFile()).text();
+      const end = text.replace(/\0+$/, '').length;
+      const open = (): Promise<FileSystemWritableFileStream> =>
+        // The closed tab lets go of its files a little later.
+        file.createWritable({ keepExistingData: true }).catch(() => open());
+      const stream = await open();
+      await stream.truncate(end - bytes);
+      await stream.close();
+    }
+  }, bytes);
+}
+
+it('opens with a journal that was cut in the middle of its last record', async () => {
+  const page = await openApp();
+  await page.evaluate(() => {
+    const { files } = platform;
+    files.writeText(`${files.documentsUri}/kept`, 'kept');
+    files.writeText(`${files.documentsUri}/last`, 'last');
+  });
+  const blank = await browser.open(`${server.url}/build.json`);
+  await page.close();
+  await cutJournal(blank, 5);
+  const names = await (await openApp()).evaluate(() => {
+    const { files } = platform;
+    return files.list(files.documentsUri).map(file => file.name);
+  });
+  expect(names).toEqual(['kept']);
+});
+
+it('serves another script runtime, which sleeps while it waits', async () => {
+  const page = await openApp();
+  const answers = await page.evaluate(async () => {
+    const { files, startRuntime } = platform;
+    files.writeText(`${files.documentsUri}/graph`, 'VIVA and so on');
+    const runtime = startRuntime();
+    const answers: unknown[] = [];
+    const done = new Promise<void>(resolve => {
+      runtime.onMessage(message => answers.push(message) === 2 && resolve());
+    });
+    runtime.post({ speed: Number.NaN, fix: null, ids: [1, Infinity] });
+    runtime.post({ path: '/documents/graph' });
+    await done;
+    const [echo, file] = answers as [unknown, { size: number; first: ArrayBuffer; end: ArrayBuffer }];
+    const text = (bytes: ArrayBuffer) => new TextDecoder().decode(bytes);
+    return [echo, file.size, text(file.first), text(file.end)];
+  });
+  expect(answers).toEqual([{ speed: Number.NaN, fix: null, ids: [1, Infinity] }, 14, 'VIVA', 'on']);
+});

@@ -1,0 +1,1 @@
+export function writeServiceWorker(folder: string, options?: { message?: string | null }): void;

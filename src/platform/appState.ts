@@ -1,0 +1,31 @@
+import type { Unsubscribe } from './errors';
+import { createListeners } from './listeners';
+
+/** Only "active" is the foreground. A page is never "inactive". */
+export type AppState = 'active' | 'inactive' | 'background';
+
+const listeners = createListeners<AppState>();
+let state = visibility();
+
+export function getAppState(): AppState {
+  return state;
+}
+
+export function onAppState(listener: (state: AppState) => void): Unsubscribe {
+  return listeners.add(listener);
+}
+
+function visibility(): AppState {
+  return document.visibilityState === 'visible' ? 'active' : 'background';
+}
+
+function become(next: AppState) {
+  if (next === state) return;
+  state = next;
+  listeners.emit(next);
+}
+
+document.addEventListener('visibilitychange', () => become(visibility()));
+addEventListener('pagehide', () => become('background'));
+// A page kept by the browser's back key comes back without loading anew.
+addEventListener('pageshow', () => become(visibility()));

@@ -1,0 +1,35 @@
+export type PlatformErrorKind =
+  | 'missing'
+  | 'space'
+  | 'http'
+  | 'network'
+  | 'timeout'
+  | 'abort'
+  | 'resume'
+  | 'denied'
+  | 'unavailable'
+  | 'failed';
+
+/** What the device could not do. Callers decide by `kind`; the message is for logs. */
+export class PlatformError extends Error {
+  override readonly name = 'PlatformError';
+
+  constructor(
+    readonly kind: PlatformErrorKind,
+    message: string,
+    /** The server's answer, with the kind "http". */
+    readonly status?: number,
+  ) {
+    super(message);
+  }
+}
+
+export function httpError(status: number): PlatformError {
+  return new PlatformError('http', `HTTP ${status}`, status);
+}
+
+/** Ends a subscription; calling it again does nothing. */
+export type Unsubscribe = () => void;
+
+/** "file://…", percent-escaped, folders without a final "/". */
+export type Uri = string;

@@ -1,0 +1,51 @@
+import { httpError, type Uri } from './errors';
+import { ask, call } from './store/client';
+import { cacheUri, pathOf, syncFiles } from './store/syncFiles';
+
+export {
+  cacheUri,
+  documentsUri,
+  type FileEntry,
+  type FileReader,
+  type FileWriter,
+  pathOf,
+} from './store/syncFiles';
+
+export const {
+  exists,
+  freeBytes,
+  sizeOf,
+  list,
+  readText,
+  writeText,
+  makeFolder,
+  remove,
+  rename,
+  copy,
+  openRead,
+  openAppend,
+  openWrite,
+} = syncFiles(call);
+
+/** Size and MD5 in 32 lower-case hex digits; of a missing file 0 and "". */
+export function info(uri: Uri): Promise<{ size: number; md5: string }> {
+  return ask('info', [pathOf(uri)]);
+}
+
+/** Reads without holding up the page, for the map. */
+export function readAsync(uri: Uri, offset: number, length: number): Promise<ArrayBuffer> {
+  return ask('readAt', [pathOf(uri), offset, length]);
+}
+
+/** A packaged asset as a local file; null when there is none. The bundler gives the asset's address. */
+export async function assetFile(asset: number | string): Promise<Uri | null> {
+  if (typeof asset === 'number') return null;
+  const folder = `${cacheUri}/assets`;
+  const file = `${folder}/${encodeURIComponent(asset.replaceAll('/', '_'))}`;
+  if (exists(file)) return file;
+  const answer = await fetch(asset);
+  if (!answer.ok) throw httpError(answer.status);
+  makeFolder(folder);
+  await ask('writeFile', [pathOf(file), new Uint8Array(await answer.arrayBuffer())]);
+  return file;
+}

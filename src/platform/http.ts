@@ -1,0 +1,95 @@
+import { PlatformError, type Uri } from './errors';
+import { pathOf } from './files';
+import { ask } from './store/client';
+
+/** A status is never an error: the caller judges it. */
+export interface HttpAnswer {
+  status: number;
+  body: string;
+}
+
+/** A connection that moves no byte either way for so long is given up. */
+const STALL_MS = 60_000;
+
+/** Rejects with "network", "timeout" or "abort". */
+export function get(
+  url: string,
+  { headers = {}, signal }: { headers?: Record<string, string>; signal?: AbortSignal } = {},
+): Promise<HttpAnswer> {
+  return exchange(url, cacheMode(headers), signal);
+}
+
+export function post(url: string, headers: Record<string, string>, body?: string): Promise<HttpAnswer> {
+  return exchange(url, { method: 'POST', ...cacheMode(headers), body });
+}
+
+/** Sends the file's raw bytes from the disk, without holding them in memory. */
+export async function putFile(url: string, file: Uri, headers: Record<string, string>): Promise<HttpAnswer> {
+  const content = await ask('snapshot', [pathOf(file)]);
+  return new Promise((resolve, reject) => {
+    // Only this old interface reports how an upload goes on, which the time limit needs.
+    const request = new XMLHttpRequest();
+    const watch = stallWatch(() => request.abort());
+    const end = (finish: () => void) => () => {
+      watch.stop();
+      finish();
+    };
+    request.open('PUT', url);
+    for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
+    request.upload.onprogress = watch.moved;
+    request.onprogress = watch.moved;
+    request.onload = end(() => resolve({ status: request.status, body: request.responseText }));
+    request.onerror = end(() => reject(new PlatformError('network', `no connection: ${url}`)));
+    request.onabort = end(() => reject(timeout(url)));
+    request.send(content);
+  });
+}
+
+async function exchange(url: string, init: RequestInit, signal?: AbortSignal): Promise<HttpAnswer> {
+  const stop = new AbortController();
+  const watch = stallWatch(() => stop.abort());
+  const abort = () => stop.abort();
+  if (signal?.aborted) abort();
+  signal?.addEventListener('abort', abort);
+  try {
+    const answer = await fetch(url, { ...init, signal: stop.signal });
+    const decoder = new TextDecoder();
+    let body = '';
+    const reader = answer.body?.getReader();
+    for (let block = await reader?.read(); block && !block.done; block = await reader?.read()) {
+      watch.moved();
+      body += decoder.decode(block.value, { stream: true });
+    }
+    return { status: answer.status, body: body + decoder.decode() };
+  } catch (error) {
+    if (signal?.aborted) throw new PlatformError('abort', `aborted: ${url}`);
+    if (stop.signal.aborted) throw timeout(url);
+    throw new PlatformError('network', `no connection: ${url} (${(error as Error).message})`);
+  } finally {
+    watch.stop();
+    signal?.removeEventListener('abort', abort);
+  }
+}
+
+/** As a header, "no-cache" would need the server's permission; the browser has a mode for it. */
+function cacheMode(headers: Record<string, string>): Pick<RequestInit, 'headers' | 'cache'> {
+  const others = Object.entries(headers).filter(
+    ([name, value]) => name.toLowerCase() !== 'cache-control' || value !== 'no-cache',
+  );
+  const fresh = others.length < Object.keys(headers).length;
+  return { headers: Object.fromEntries(others), cache: fresh ? 'no-cache' : 'default' };
+}
+
+function stallWatch(stop: () => void): { moved(): void; stop(): void } {
+  let timer = setTimeout(stop, STALL_MS);
+  return {
+    moved() {
+      clearTimeout(timer);
+      timer = setTimeout(stop, STALL_MS);
+    },
+    stop: () => clearTimeout(timer),
+  };
+}
+
+const timeout = (url: string) =>
+  new PlatformError('timeout', `nothing moved for ${STALL_MS / 1000} s: ${url}`);

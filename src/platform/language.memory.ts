@@ -1,0 +1,17 @@
+import type { PageLanguage } from './language';
+
+let current: PageLanguage = 'en';
+
+export const fake = {
+  reset() {
+    current = 'en';
+  },
+};
+
+export function pageLanguage(): PageLanguage {
+  return current;
+}
+
+export function setPageLanguage(language: PageLanguage): void {
+  current = language;
+}

@@ -1,0 +1,31 @@
+import type { Unsubscribe } from './errors';
+import { createListeners } from './listeners';
+import type { NetworkState } from './network';
+
+const WIFI: NetworkState = { connected: true, type: 'wifi', expensive: false };
+const listeners = createListeners<NetworkState>();
+let state = WIFI;
+
+export const fake = {
+  set(next: Partial<NetworkState>) {
+    state = { ...state, ...next };
+    listeners.emit(state);
+  },
+  reset() {
+    state = WIFI;
+  },
+};
+
+export async function getNetwork(): Promise<NetworkState> {
+  return state;
+}
+
+export function onNetwork(listener: (state: NetworkState) => void): Unsubscribe {
+  const unsubscribe = listeners.add(listener);
+  let subscribed = true;
+  queueMicrotask(() => subscribed && listener(state));
+  return () => {
+    subscribed = false;
+    unsubscribe();
+  };
+}

@@ -1,0 +1,45 @@
+import { call } from './files.memory';
+import { createListeners } from './listeners';
+import type { Runtime, RuntimeSide } from './runtime';
+import { type GraphBytesReader, graphReader } from './store/graphReader';
+
+/** One direction. Messages that nobody listens to yet wait. */
+function pipe() {
+  const listeners = createListeners<unknown>();
+  const waiting: unknown[] = [];
+  const deliver = () => {
+    while (listeners.size > 0 && waiting.length > 0) listeners.emit(waiting.shift());
+  };
+  return {
+    post(message: unknown) {
+      waiting.push(structuredClone(message));
+      setTimeout(deliver, 0);
+    },
+    // biome-ignore lint/suspicious/noExplicitAny: each runtime has a protocol of its own
+    listen(listener: (message: any) => void) {
+      const unsubscribe = listeners.add(listener);
+      setTimeout(deliver, 0);
+      return unsubscribe;
+    },
+  };
+}
+
+let toRuntime = pipe();
+let toMain = pipe();
+
+/** Both runtimes share the test's thread: import the worker's file, and it answers. */
+export const fake = {
+  reset() {
+    toRuntime = pipe();
+    toMain = pipe();
+  },
+};
+
+export function startRuntime(_name: 'nav', _create: () => Worker): Runtime {
+  return { post: toRuntime.post, onMessage: toMain.listen };
+}
+
+export async function runtimeSide(): Promise<RuntimeSide> {
+  const bytes: GraphBytesReader = graphReader(call);
+  return { post: toMain.post, onMessage: toRuntime.listen, bytes };
+}

@@ -1,0 +1,67 @@
+import type { Unsubscribe } from './errors';
+import { createListeners } from './listeners';
+import { type Line, syncCaller } from './store/channel';
+import { openLine } from './store/client';
+import { type GraphBytesReader, graphReader } from './store/graphReader';
+
+/** The main runtime's end. Messages are copied deeply and keep their order. */
+export interface Runtime {
+  post(message: unknown): void;
+  // biome-ignore lint/suspicious/noExplicitAny: each runtime has a protocol of its own
+  onMessage(listener: (message: any) => void): Unsubscribe;
+}
+
+/** The end inside the worker's file. */
+export interface RuntimeSide {
+  post(message: unknown): void;
+  // biome-ignore lint/suspicious/noExplicitAny: each runtime has a protocol of its own
+  onMessage(listener: (message: any) => void): void;
+  /** The runtime's own way to the files, synchronous. */
+  bytes: GraphBytesReader;
+}
+
+/**
+ * Starts the second script runtime, once per process. The bundler needs the worker's file named literally:
+ * `startRuntime('nav', () => new Worker(new URL('./nav.worker', window.location.href)))`.
+ */
+export function startRuntime(name: 'nav', create: () => Worker): Runtime {
+  const worker = create();
+  const listeners = createListeners<unknown>();
+  const { line, port } = openLine();
+  // The worker's own queue would drop messages that come before its file has run.
+  const { port1, port2 } = new MessageChannel();
+  worker.onerror = event => console.error(`runtime "${name}" failed: ${event.message}`);
+  worker.postMessage({ messages: port2, line, port } satisfies Greeting, [port2, port]);
+  return {
+    post: message => port1.postMessage(message),
+    onMessage(listener) {
+      const unsubscribe = listeners.add(listener);
+      // The port holds its messages back until now.
+      port1.onmessage ??= event => listeners.emit(event.data);
+      return unsubscribe;
+    },
+  };
+}
+
+interface Greeting {
+  messages: MessagePort;
+  line: Line;
+  port: MessagePort;
+}
+
+export function runtimeSide(): Promise<RuntimeSide> {
+  return new Promise(resolve => {
+    globalThis.onmessage = ({ data }: MessageEvent<Greeting>) => {
+      const { messages, line, port } = data;
+      resolve({
+        post: message => messages.postMessage(message),
+        // A port holds its messages back until the first listener is there.
+        onMessage(listener) {
+          messages.addEventListener('message', event => listener(event.data));
+          messages.start();
+        },
+        bytes: graphReader(syncCaller(line, message => port.postMessage(message))),
+      });
+    };
+  });
+}

@@ -1,0 +1,85 @@
+// Served as it is. The build step puts `const build = { id, createdAt, message, files }` in front, where `files`
+// gives the checksum of every file of the build by its address.
+/* global build */
+
+// Files are kept by their checksum: an update fetches only what changed, and goes on after an interruption.
+const STORE = 'vurov-files';
+const AT_ONCE = 6;
+
+// What a host can't send, but shared memory needs; and page addresses, which can hold positions, go nowhere.
+const HEADERS = {
+  'Cross-Origin-Opener-Policy': 'same-origin',
+  'Cross-Origin-Embedder-Policy': 'require-corp',
+  'Referrer-Policy': 'no-referrer',
+};
+
+const keyOf = checksum => `/kept/${encodeURIComponent(checksum)}`;
+
+addEventListener('install', event => event.waitUntil(fetchMissing()));
+
+addEventListener('activate', event => event.waitUntil(removeOld().then(() => clients.claim())));
+
+addEventListener('message', event => {
+  if (event.data === 'activate') skipWaiting();
+  if (event.data === 'build') event.ports[0].postMessage({ updateId: build.id, message: build.message });
+});
+
+addEventListener('fetch', event => {
+  const { request } = event;
+  const { origin, pathname } = new URL(request.url);
+  if (request.method !== 'GET' || origin !== location.origin) return;
+  const checksum = build.files[pathname] ?? (request.mode === 'navigate' && build.files['/index.html']);
+  if (checksum) event.respondWith(answer(checksum, request));
+});
+
+async function answer(checksum, request) {
+  const store = await caches.open(STORE);
+  const kept = await store.match(keyOf(checksum));
+  if (!kept) return fetch(request);
+  const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.get('Range') ?? '');
+  return range ? part(kept, Number(range[1]), Number(range[2] || Infinity)) : kept;
+}
+
+// Sound clips are played, and wound back, by ranges.
+async function part(kept, first, last) {
+  const body = await kept.blob();
+  const end = Math.min(last + 1, body.size);
+  const headers = new Headers(kept.headers);
+  headers.set('Content-Range', `bytes ${first}-${end - 1}/${body.size}`);
+  headers.set('Content-Length', String(end - first));
+  return new Response(body.slice(first, end), { status: 206, headers });
+}
+
+// One file that fails or differs from the list fails the whole installation: a build counts only complete.
+async function fetchMissing() {
+  const store = await caches.open(STORE);
+  const kept = await keptKeys(store);
+  const missing = Object.entries(build.files).filter(([, checksum]) => !kept.has(keyOf(checksum)));
+  const fetchNext = async () => {
+    for (let file = missing.pop(); file; file = missing.pop()) {
+      const [path, checksum] = file;
+      const answer = await fetch(path, { cache: 'no-cache', integrity: checksum });
+      if (!answer.ok) throw new Error(`${path}: HTTP ${answer.status}`);
+      await store.put(keyOf(checksum), await keepable(answer));
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, fetchNext));
+}
+
+async function keepable(answer) {
+  const body = await answer.blob();
+  const type = answer.headers.get('Content-Type') ?? 'application/octet-stream';
+  return new Response(body, {
+    headers: { ...HEADERS, 'Content-Type': type, 'Content-Length': String(body.size) },
+  });
+}
+
+async function removeOld() {
+  const store = await caches.open(STORE);
+  const used = new Set(Object.values(build.files).map(keyOf));
+  for (const key of await keptKeys(store)) if (!used.has(key)) await store.delete(key);
+}
+
+async function keptKeys(store) {
+  return new Set((await store.keys()).map(request => new URL(request.url).pathname));
+}

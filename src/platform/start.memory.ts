@@ -1,0 +1,3 @@
+export const fake = { reset() {} };
+
+export async function start(): Promise<void> {}

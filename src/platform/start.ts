@@ -1,0 +1,63 @@
+import { openKeyValue } from './keyValue';
+import { pageLanguage, setPageLanguage } from './language';
+import { type Problem, problemOf, showProblem, watchForBlankPage } from './problem';
+import { openStore } from './store/client';
+import { registerServiceWorker } from './updates';
+
+/** Marks, in the tab's own storage, why the page was loaded again. */
+const STOPPED = 'vurov.stopped';
+const ISOLATING = 'vurov.isolating';
+
+/**
+ * Makes the device ready; nothing else of the app may load earlier. When that fails, the page says what to do
+ * and the promise never settles, so that no half-working app starts.
+ */
+export async function start(): Promise<void> {
+  setPageLanguage(pageLanguage());
+  watchForBlankPage();
+  try {
+    if (sessionStorage.getItem(STOPPED)) {
+      sessionStorage.removeItem(STOPPED);
+      return await end('elsewhere');
+    }
+    await isolate();
+    await openStore(stop);
+    openKeyValue();
+  } catch (error) {
+    console.error(error);
+    await end(problemOf(error));
+  }
+}
+
+/**
+ * Without isolation the browser gives no shared memory. Hosts that can't send the headers for it get them from
+ * the service worker, which answers from the second load on.
+ */
+async function isolate(): Promise<void> {
+  const registered = registerServiceWorker();
+  if (crossOriginIsolated) {
+    sessionStorage.removeItem(ISOLATING);
+    registered.catch(error => console.warn('no start without a network', error));
+    return;
+  }
+  const triedBefore = sessionStorage.getItem(ISOLATING) !== null;
+  if (triedBefore || !(await registered.catch(() => false))) return end('isolation');
+  sessionStorage.setItem(ISOLATING, '1');
+  await reload();
+}
+
+/** A newer page has the files. Loading anew ends everything that still runs here: sound, sensors, the adapter. */
+function stop(): void {
+  sessionStorage.setItem(STOPPED, '1');
+  location.reload();
+}
+
+function end(problem: Problem): Promise<never> {
+  showProblem(problem);
+  return new Promise(() => {});
+}
+
+function reload(): Promise<never> {
+  location.reload();
+  return new Promise(() => {});
+}

@@ -1,0 +1,181 @@
+import { createMD5 } from 'hash-wasm/dist/md5.umd.min.js';
+import { nextTurn } from '../clock';
+import { PlatformError } from '../errors';
+import { BrowserDisk } from './browserDisk';
+import { type Failure, type Line, type SyncRequest, syncAnswers } from './channel';
+import { whenReady } from './disk';
+import { diskError, FileStore } from './fileStore';
+import type { AsyncCalls, AsyncRequest, FromWorker, ToWorker } from './messages';
+import { receive } from './receive';
+
+/** Between two blocks other callers get their turn. */
+const HASH_BLOCK = 1024 * 1024;
+/** Soon enough for the next look at the free space, late enough to collect what one task leaves. */
+const TIDY_MS = 50;
+
+const send = (message: FromWorker, transfer: Transferable[] = []) =>
+  globalThis.postMessage(message, { transfer });
+const aborts = new Map<number, AbortController>();
+
+globalThis.onmessage = async ({ data }: MessageEvent<ToWorker>) => {
+  if (!('open' in data)) return;
+  try {
+    await serve(data.open);
+    send({ ready: true });
+  } catch (error) {
+    send({ broken: failureOf(error) });
+  }
+};
+
+async function serve(line: Line): Promise<void> {
+  const disk = await openDisk().catch(error => {
+    const failure = diskError(error);
+    throw failure.kind === 'space'
+      ? failure
+      : new PlatformError('unavailable', `no storage: ${failure.message}`);
+  });
+  const store = await whenReady(() => new FileStore(disk));
+  const handlers = asyncHandlers(disk, store);
+  const answerMain = syncServer(store, line);
+
+  globalThis.onmessage = ({ data }: MessageEvent<ToWorker>) => {
+    if ('call' in data) answerMain(data);
+    else if ('ask' in data) answerAsync(handlers, data).finally(() => tidySoon(store));
+    else if ('abort' in data) aborts.get(data.abort)?.abort();
+    else if ('connect' in data) {
+      const answer = syncServer(store, data.line);
+      data.connect.onmessage = event => answer(event.data);
+    }
+  };
+}
+
+async function openDisk(): Promise<BrowserDisk> {
+  const { lost } = await takeLock();
+  const disk = await BrowserDisk.open();
+  lost.then(() => {
+    disk.close();
+    send({ takenOver: true });
+  });
+  return disk;
+}
+
+/** The newest page gets the lock at once, since an older one may be frozen and never let go. */
+function takeLock(): Promise<{ lost: Promise<void> }> {
+  return new Promise((resolve, reject) => {
+    let lose = () => {};
+    const lost = new Promise<void>(done => {
+      lose = done;
+    });
+    const holdForever = () => {
+      resolve({ lost });
+      return new Promise<never>(() => {});
+    };
+    navigator.locks.request('vurov-files', { steal: true }, holdForever).catch(error => {
+      reject(error);
+      lose();
+    });
+  });
+}
+
+function syncServer(store: FileStore, line: Line): (request: SyncRequest) => void {
+  const answers = syncAnswers(line);
+  return async ({ call, operation, args = [] }) => {
+    if (!operation) return answers.next(call);
+    try {
+      if (operation === 'freeBytes') return answers.answer(call, await freeBytes(store));
+      if (operation === 'read') {
+        const [handle, offset, length] = args as Parameters<FileStore['read']>;
+        const into = answers.room.subarray(0, length);
+        return answers.filled(call, await whenReady(() => store.readInto(handle, offset, into)));
+      }
+      const run = store[operation] as (...all: unknown[]) => unknown;
+      const step = () => run.apply(store, args);
+      answers.answer(call, await whenReady(step));
+      tidySoon(store);
+    } catch (error) {
+      answers.fail(call, failureOf(error));
+    }
+  };
+}
+
+async function freeBytes(store: FileStore): Promise<number> {
+  store.removeWaste();
+  const { quota = 0, usage = 0 } = await navigator.storage.estimate();
+  return Math.max(0, quota - usage);
+}
+
+interface Caller {
+  onProgress(bytesWritten: number): void;
+  signal: AbortSignal;
+}
+
+type Handlers = {
+  [Name in keyof AsyncCalls]: (
+    caller: Caller,
+    ...args: Parameters<AsyncCalls[Name]>
+  ) => ReturnType<AsyncCalls[Name]>;
+};
+
+async function answerAsync(handlers: Handlers, { ask, operation, args }: AsyncRequest): Promise<void> {
+  const abort = new AbortController();
+  aborts.set(ask, abort);
+  const caller: Caller = {
+    signal: abort.signal,
+    onProgress: bytesWritten => send({ progress: ask, bytesWritten }),
+  };
+  try {
+    const run = handlers[operation] as (caller: Caller, ...all: unknown[]) => Promise<unknown>;
+    const value = await run(caller, ...args);
+    send({ answer: ask, value }, value instanceof ArrayBuffer ? [value] : []);
+  } catch (error) {
+    send({ answer: ask, failure: failureOf(error) });
+  } finally {
+    aborts.delete(ask);
+  }
+}
+
+function asyncHandlers(disk: BrowserDisk, store: FileStore): Handlers {
+  return {
+    async info(_caller, path) {
+      if (store.sizeOf(path) === null) return { size: 0, md5: '' };
+      const hash = await createMD5();
+      const { handle, size } = await whenReady(() => store.openRead(path));
+      const block = new Uint8Array(HASH_BLOCK);
+      for (let at = 0; at < size; at += HASH_BLOCK) {
+        const length = await whenReady(() => store.readInto(handle, at, block));
+        hash.update(block.subarray(0, length));
+        await new Promise<void>(nextTurn);
+      }
+      store.close(handle);
+      return { size, md5: hash.digest('hex') };
+    },
+    async readAt(_caller, path, offset, length) {
+      const bytes = await whenReady(() => store.readAt(path, offset, length));
+      return bytes.byteLength === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer;
+    },
+    writeFile: (_caller, path, bytes) => whenReady(() => store.writeFile(path, bytes)),
+    snapshot: (_caller, path) => disk.snapshot(store.fileOf(path)),
+    receive: (caller, request) => receive(store, request, { fetch: (...all) => fetch(...all), ...caller }),
+  };
+}
+
+let tidying = false;
+
+function tidySoon(store: FileStore): void {
+  if (tidying || !store.hasWaste()) return;
+  tidying = true;
+  setTimeout(() => {
+    tidying = false;
+    try {
+      store.removeWaste();
+    } catch (error) {
+      // The page that took over removes it, or the next start does.
+      console.warn('unused files stay', error);
+    }
+  }, TIDY_MS);
+}
+
+function failureOf(error: unknown): Failure {
+  const { kind, message, status } = diskError(error);
+  return { kind, message, status };
+}

@@ -1,0 +1,113 @@
+import { httpError, PlatformError } from '../errors';
+import { whenReady } from './disk';
+import { diskError, type FileStore } from './fileStore';
+
+export interface DownloadRequest {
+  url: string;
+  path: string;
+  headers: Record<string, string>;
+  /**
+   * Null: the file appears when it is complete. Else it is written in place from this byte on,
+   * so that its size tells after a crash how much is there.
+   */
+  from: number | null;
+}
+
+/** A connection that delivers nothing for so long is given up. */
+const STALL_MS = 60_000;
+/** Often enough for a smooth progress bar. */
+const REPORT_MS = 100;
+
+/** Fetches a file into the store. False: aborted before it was complete. */
+export async function receive(
+  store: FileStore,
+  request: DownloadRequest,
+  {
+    fetch,
+    signal,
+    onProgress,
+  }: { fetch: typeof globalThis.fetch; signal: AbortSignal; onProgress(bytesWritten: number): void },
+): Promise<boolean> {
+  const { url, path, from } = request;
+  const ended = new AbortController();
+  const abort = () => ended.abort();
+  signal.addEventListener('abort', abort);
+  let stalled = false;
+  const stall = () => {
+    stalled = true;
+    ended.abort();
+  };
+  let timer = setTimeout(stall, STALL_MS);
+  let handle: number | null = null;
+  try {
+    if (from && ((await whenReady(() => store.sizeOf(path))) ?? 0) < from)
+      throw unusable('the file is shorter');
+    const answer = await fetch(url, {
+      headers: from ? { ...request.headers, Range: `bytes=${from}-` } : request.headers,
+      signal: ended.signal,
+      // Map files lie in the store; the browser must not keep them a second time.
+      cache: 'no-store',
+    });
+    if (answer.status === 416) throw unusable('the server has no such part');
+    if (!answer.ok) throw httpError(answer.status);
+    let written = answer.status === 206 && from ? from : 0;
+    const total = expectedSize(answer, written);
+    handle = await openTarget(store, path, from, written);
+    let reported = 0;
+    const reader = answer.body?.getReader();
+    for (;;) {
+      const block = await reader?.read();
+      clearTimeout(timer);
+      if (!block || block.done) break;
+      // After an abort the caller may already have read the file's size, or have begun anew.
+      await whenReady(() => signal.aborted || store.write(handle!, block.value));
+      if (signal.aborted) return false;
+      written += block.value.length;
+      if (Date.now() - reported >= REPORT_MS) {
+        reported = Date.now();
+        onProgress(written);
+      }
+      if (written === total) break;
+      timer = setTimeout(stall, STALL_MS);
+    }
+    if (total !== null && written !== total) {
+      throw new PlatformError('network', `the connection ended at byte ${written} of ${total}: ${url}`);
+    }
+    if (from === null) await whenReady(() => store.place(handle!, path));
+    onProgress(written);
+    return true;
+  } catch (error) {
+    if (signal.aborted) return false;
+    if (stalled) throw new PlatformError('timeout', `nothing received for ${STALL_MS / 1000} s: ${url}`);
+    if (error instanceof PlatformError) throw error;
+    throw error instanceof TypeError
+      ? new PlatformError('network', `no connection: ${url}`)
+      : diskError(error);
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', abort);
+    ended.abort();
+    if (handle !== null) store.close(handle);
+  }
+}
+
+async function openTarget(
+  store: FileStore,
+  path: string,
+  from: number | null,
+  written: number,
+): Promise<number> {
+  if (from === null) return whenReady(() => store.openNew());
+  if (written === 0) return whenReady(() => store.openWrite(path));
+  const handle = await whenReady(() => store.openAppend(path));
+  await whenReady(() => store.cut(handle, written));
+  return handle;
+}
+
+/** Null where the server does not say, or counts the bytes before unpacking. */
+function expectedSize(answer: Response, from: number): number | null {
+  const length = answer.headers.get('Content-Length');
+  return length === null || answer.headers.has('Content-Encoding') ? null : from + Number(length);
+}
+
+const unusable = (reason: string) => new PlatformError('resume', `unusable resume data: ${reason}`);

@@ -1,0 +1,63 @@
+import type { Uri } from '../errors';
+import { joined } from './bytes';
+import { decodeRecords, encodeRecord } from './journal';
+import { type Call, pathOf } from './syncFiles';
+
+/** Grown by more than this and twice its content, the journal is written anew. */
+const SLACK = 256 * 1024;
+
+export interface Texts {
+  get(key: string): string | null;
+  set(key: string, text: string): void;
+}
+
+/**
+ * Texts under keys, all in memory and in a journal file: one record for each change, appended before `set`
+ * returns. A cut record at the end was never reported as written.
+ */
+export function openTexts(call: Call, file: Uri): Texts {
+  const path = pathOf(file);
+  const texts = new Map<string, string>();
+  let whole = true;
+  if (call('exists', path)) {
+    const bytes = call('readFile', path);
+    const { records, end } = decodeRecords(bytes);
+    for (const [key, text] of records as [string, string][]) texts.set(key, text);
+    whole = end === bytes.length;
+  }
+  let handle = 0;
+  let size = 0;
+  let limit = 0;
+
+  const rewrite = () => {
+    call('writeFile', path, joined([...texts].map(entry => encodeRecord(entry))));
+  };
+  const reopen = () => {
+    if (handle) call('close', handle);
+    handle = call('openAppend', path);
+    size = call('sizeOf', path) ?? 0;
+    limit = 2 * size + SLACK;
+  };
+
+  // Nothing may be appended behind a damaged record: it would never be read.
+  if (!whole) rewrite();
+  reopen();
+  return {
+    get: key => texts.get(key) ?? null,
+    set(key, text) {
+      if (texts.get(key) === text) return;
+      const line = encodeRecord([key, text]);
+      call('write', handle, line);
+      texts.set(key, text);
+      size += line.length;
+      if (size < limit) return;
+      try {
+        rewrite();
+        reopen();
+      } catch {
+        // The text is stored, if in a longer file than need be; a later change tries again.
+        limit += SLACK;
+      }
+    },
+  };
+}

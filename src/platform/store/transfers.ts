@@ -1,0 +1,115 @@
+import { PlatformError, type Uri } from '../errors';
+import type { DownloadRequest } from './receive';
+import { pathOf } from './syncFiles';
+
+export interface DownloadOptions {
+  headers?: Record<string, string>;
+  onProgress?(bytesWritten: number): void;
+  signal?: AbortSignal;
+}
+
+/** Plain JSON; from it a later run of the app can go on. */
+export interface ResumeRecord {
+  url: string;
+  fileUri: Uri;
+  isFolder: false;
+  /** A byte count in decimal text. */
+  resumeData: string;
+}
+
+export interface Transfer {
+  state: 'ready' | 'active' | 'paused' | 'done' | 'failed' | 'cancelled';
+  /** Both give the file when it is complete, and null only after `pause` or `cancel`. */
+  start(): Promise<Uri | null>;
+  resume(): Promise<Uri | null>;
+  pause(): void;
+  cancel(): void;
+  resumeRecord(): ResumeRecord;
+}
+
+/** `bytesWritten` counts the whole file, resumed bytes included. */
+interface Downloads {
+  /** Fetches a file, which replaces the old one when it is complete. Null after an abort. */
+  download(url: string, file: Uri, options?: DownloadOptions): Promise<Uri | null>;
+  /** A large download that can be paused. What arrives is in the file at once. */
+  transfer(url: string, file: Uri, onProgress: (bytesWritten: number) => void): Transfer;
+  /** Goes on where another transfer stopped, maybe in an earlier run of the app. */
+  transferFrom(record: ResumeRecord, onProgress: (bytesWritten: number) => void): Transfer;
+}
+
+/** Runs one request; false: aborted before the file was complete. */
+type Receive = (
+  request: DownloadRequest,
+  onProgress: (bytesWritten: number) => void,
+  signal: AbortSignal,
+) => Promise<boolean>;
+
+export function downloadsOver(receive: Receive, sizeOf: (uri: Uri) => number | null): Downloads {
+  const transferFrom: Downloads['transferFrom'] = (record, onProgress) =>
+    createTransfer(receive, sizeOf, record, onProgress);
+  return {
+    async download(
+      url,
+      file,
+      { headers = {}, onProgress = () => {}, signal = new AbortController().signal } = {},
+    ) {
+      const request = { url, path: pathOf(file), headers, from: null };
+      return (await receive(request, onProgress, signal)) ? file : null;
+    },
+    transfer: (url, file, onProgress) =>
+      transferFrom({ url, fileUri: file, isFolder: false, resumeData: '0' }, onProgress),
+    transferFrom,
+  };
+}
+
+function createTransfer(
+  receive: Receive,
+  sizeOf: (uri: Uri) => number | null,
+  { url, fileUri, resumeData }: ResumeRecord,
+  onProgress: (bytesWritten: number) => void,
+): Transfer {
+  let running = new AbortController();
+
+  const run = async (from: number): Promise<Uri | null> => {
+    if (transfer.state === 'active') throw new PlatformError('failed', `the transfer is under way: ${url}`);
+    const stop = new AbortController();
+    running = stop;
+    transfer.state = 'active';
+    try {
+      const complete = await receive(
+        { url, path: pathOf(fileUri), headers: {}, from },
+        onProgress,
+        stop.signal,
+      );
+      if (!complete) return null;
+      transfer.state = 'done';
+      return fileUri;
+    } catch (error) {
+      if (running === stop) transfer.state = 'failed';
+      throw error;
+    }
+  };
+
+  const transfer: Transfer = {
+    state: 'ready',
+    start: () => run(0),
+    async resume() {
+      const from = transfer.state === 'ready' ? Number(resumeData) : (sizeOf(fileUri) ?? 0);
+      if (!Number.isInteger(from) || from < 0) {
+        throw new PlatformError('resume', `unusable resume data: "${resumeData}"`);
+      }
+      return run(from);
+    },
+    pause() {
+      if (transfer.state !== 'active') return;
+      transfer.state = 'paused';
+      running.abort();
+    },
+    cancel() {
+      transfer.state = 'cancelled';
+      running.abort();
+    },
+    resumeRecord: () => ({ url, fileUri, isFolder: false, resumeData: String(sizeOf(fileUri) ?? 0) }),
+  };
+  return transfer;
+}

@@ -1,0 +1,132 @@
+import { PlatformError, type Unsubscribe } from './errors';
+import { createListeners } from './listeners';
+
+export interface UpdateState {
+  /** A downloaded update waits for a restart. */
+  pending: boolean;
+  downloaded: { updateId: string; message: string | null } | null;
+}
+
+export interface Updates {
+  readonly enabled: boolean;
+  readonly embeddedLaunch: boolean;
+  readonly emergencyLaunch: boolean;
+  /** Of the running script. */
+  readonly updateId: string | null;
+  readonly runtimeVersion: string | null;
+  readonly createdAt: Date | null;
+  /** True: an update is available. */
+  check(): Promise<boolean>;
+  /** Downloads it; `getState().pending` is then true. */
+  fetch(): Promise<void>;
+  /** Restarts into it; may reject. */
+  reload(): Promise<never>;
+  /** The same object until it changes. */
+  getState(): UpdateState;
+  subscribe(listener: () => void): Unsubscribe;
+}
+
+/** What the build step writes: into the page for the running build, and beside it for the newest one. */
+interface Build {
+  id: string;
+  createdAt: string;
+  message: string | null;
+}
+
+const running = readRunning();
+const listeners = createListeners<void>();
+let state: UpdateState = { pending: false, downloaded: null };
+
+export const updates: Updates = {
+  enabled: running !== null && 'serviceWorker' in navigator,
+  embeddedLaunch: false,
+  emergencyLaunch: false,
+  updateId: running?.id ?? null,
+  runtimeVersion: null,
+  createdAt: running && new Date(running.createdAt),
+  async check() {
+    return running !== null && (await newestBuild()).id !== running.id;
+  },
+  async fetch() {
+    const registration = await ownRegistration();
+    await registration.update().catch(error => {
+      throw new PlatformError('network', `no connection: ${error.message}`);
+    });
+    if (registration.installing) await installed(registration.installing);
+    await noteWaiting(registration);
+  },
+  async reload() {
+    const { waiting } = await ownRegistration();
+    if (waiting) {
+      const active = new Promise(resolve => {
+        navigator.serviceWorker.addEventListener('controllerchange', resolve, { once: true });
+      });
+      waiting.postMessage('activate');
+      await active;
+    }
+    location.reload();
+    return new Promise<never>(() => {});
+  },
+  getState: () => state,
+  subscribe: listeners.add,
+};
+
+/** Keeps the app for use without a network. True when it is kept; false where this can't be. */
+export async function registerServiceWorker(): Promise<boolean> {
+  if (!updates.enabled) return false;
+  const registration = await navigator.serviceWorker.register('/serviceWorker.js', {
+    updateViaCache: 'none',
+  });
+  registration.addEventListener('updatefound', () => {
+    const { installing } = registration;
+    // The first worker of all is no update: nothing runs yet that it would replace.
+    if (installing && registration.active)
+      installed(installing).then(() => noteWaiting(registration), console.warn);
+  });
+  await noteWaiting(registration);
+  await navigator.serviceWorker.ready;
+  return true;
+}
+
+function readRunning(): Build | null {
+  const text = document.querySelector<HTMLMetaElement>('meta[name="build"]')?.content;
+  return text ? JSON.parse(text) : null;
+}
+
+async function newestBuild(): Promise<Build> {
+  const answer = await fetch('/build.json', { cache: 'no-store' }).catch(error => {
+    throw new PlatformError('network', `no connection: ${error.message}`);
+  });
+  if (!answer.ok) throw new PlatformError('http', `HTTP ${answer.status}`, answer.status);
+  return answer.json();
+}
+
+async function ownRegistration(): Promise<ServiceWorkerRegistration> {
+  const registration = updates.enabled ? await navigator.serviceWorker.getRegistration() : undefined;
+  if (!registration) throw new PlatformError('unavailable', 'this build takes no updates');
+  return registration;
+}
+
+function installed(worker: ServiceWorker): Promise<void> {
+  return new Promise((resolve, reject) => {
+    worker.addEventListener('statechange', () => {
+      if (worker.state === 'installed') resolve();
+      if (worker.state === 'redundant')
+        reject(new PlatformError('network', 'the update did not arrive whole'));
+    });
+  });
+}
+
+/** The browser also looks for a new build by itself, at every start. */
+async function noteWaiting({ waiting }: ServiceWorkerRegistration): Promise<void> {
+  if (!waiting) return;
+  const { port1, port2 } = new MessageChannel();
+  const answer = new Promise<UpdateState['downloaded']>(resolve => {
+    port1.onmessage = event => resolve(event.data);
+  });
+  waiting.postMessage('build', [port2]);
+  const downloaded = await answer;
+  if (downloaded?.updateId === state.downloaded?.updateId) return;
+  state = { pending: true, downloaded };
+  listeners.emit();
+}
