@@ -63,7 +63,7 @@ const TEXTS: Record<'en' | 'uk', Record<Problem | 'reload', Sentences>> = {
 const STYLE = `
 .problem { position: fixed; inset: 0; z-index: 2147483647; display: grid; place-content: center; justify-items: center;
   gap: 16px; padding: 24px; text-align: center; font: 17px/1.45 system-ui, sans-serif; color-scheme: light dark;
-  color: light-dark(#16202b, #eef2f6); background: light-dark(#f6f8fa, #10161d); }
+  color: light-dark(#16202b, #eef2f6); background: light-dark(#F5F4F1, #121211); }
 .problem h1 { max-width: 22em; margin: 0; font-size: 22px; line-height: 1.3; text-wrap: balance; }
 .problem p { max-width: 30em; margin: 0; text-wrap: balance; }
 .problem button { margin-top: 8px; padding: 12px 28px; border: 0; border-radius: 12px; font: inherit; font-weight: 600;

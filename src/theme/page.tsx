@@ -1,0 +1,107 @@
+import type { ReactNode, Ref } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useT } from '../i18n/provider';
+import { useInsets, useWindow } from '../platform/display';
+import { useScreens } from '../platform/screens';
+import { RoundButton } from './buttons';
+import { PageMaxWidth } from './measures';
+import { usePalette } from './palette';
+import { T } from './text';
+
+const SIDE = 16;
+
+export interface ScreenContentProps {
+  /** Gives the page a header of its own that stays above the scrolling content. */
+  title?: string;
+  scrollEnabled?: boolean;
+  /** Keeps a page without a title clear of the status bar and the display's edges. */
+  fullScreen?: boolean;
+  scrollRef?: Ref<ScrollView>;
+  children?: ReactNode;
+}
+
+/** The frame of every page outside the map: a centred column that scrolls. */
+export function ScreenContent({
+  title,
+  scrollEnabled = true,
+  fullScreen,
+  scrollRef,
+  children,
+}: ScreenContentProps) {
+  const { sheetBg } = usePalette();
+  const insets = useInsets();
+  const backgroundColor = title ? undefined : sheetBg;
+  const scroll = (
+    <ScrollView
+      ref={scrollRef}
+      scrollEnabled={scrollEnabled}
+      keyboardShouldPersistTaps="handled"
+      contentInsetAdjustmentBehavior={title || fullScreen ? 'never' : 'automatic'}
+      style={[styles.fill, { backgroundColor }]}
+    >
+      <View
+        style={[
+          styles.column,
+          styles.content,
+          { paddingTop: title ? 14 : 16, paddingBottom: 40 + insets.bottom },
+        ]}
+      >
+        {children}
+      </View>
+    </ScrollView>
+  );
+  if (!title && !fullScreen) return scroll;
+
+  const { top: paddingTop, left: paddingLeft, right: paddingRight } = insets;
+  return (
+    <View style={[styles.fill, { backgroundColor: sheetBg, paddingTop, paddingLeft, paddingRight }]}>
+      {title ? (
+        <View style={[styles.column, styles.header]}>
+          <PageHeader title={title} />
+        </View>
+      ) : null}
+      {scroll}
+    </View>
+  );
+}
+
+/** The title with the ways out: one screen back, and from deeper down back to the first. */
+export function PageHeader({ title }: { title: string }) {
+  const palette = usePalette();
+  const { t } = useT();
+  const { place, back, dismissAll } = useScreens();
+  return (
+    <View style={[styles.headerRow, { backgroundColor: palette.sheetBg }]}>
+      {place > 0 && <RoundButton icon="arrow_back" label={t('back')} onPress={back} />}
+      <View style={styles.fill}>
+        <T w="semibold" size={24} fit style={styles.title} role="heading">
+          {title}
+        </T>
+      </View>
+      {place > 1 && <RoundButton icon="close" label={t('close')} onPress={dismissAll} />}
+    </View>
+  );
+}
+
+/** The side padding of a page that lays out its own column: at least the minimum, more on wide windows. */
+export function useSidePadding(minimum: number): number {
+  const { width } = useWindow();
+  return Math.max(minimum, (width - PageMaxWidth) / 2);
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  column: { width: '100%', maxWidth: PageMaxWidth, alignSelf: 'center', paddingHorizontal: SIDE },
+  content: { gap: 18 },
+  header: { paddingTop: 8 },
+  headerRow: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    marginHorizontal: -SIDE,
+    paddingHorizontal: SIDE,
+    paddingTop: 6,
+    paddingBottom: 12,
+  },
+  title: { letterSpacing: -0.24 },
+});

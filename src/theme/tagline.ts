@@ -1,0 +1,2 @@
+/** Stands under the name, in both languages. */
+export const TAGLINE = 'Stay found';
