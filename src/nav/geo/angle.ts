@@ -1,0 +1,14 @@
+import { atan2, cos, sin } from './portable-math';
+
+const FULL_TURN = 2 * Math.PI;
+
+/** The same direction between −π and π. */
+export function wrapAngle(angle: number): number {
+  return Math.abs(angle) <= Math.PI ? angle : atan2(sin(angle), cos(angle));
+}
+
+/** The same direction in [0, 2π), as a compass shows it. */
+export function compassAngle(angle: number): number {
+  const turned = angle - FULL_TURN * Math.floor(angle / FULL_TURN);
+  return turned < FULL_TURN ? turned : 0; // a hair below north rounds up to a full turn
+}

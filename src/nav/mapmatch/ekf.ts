@@ -1,0 +1,453 @@
+import { wrapAngle } from '../geo/angle';
+import { cos, sin } from '../geo/portable-math';
+
+/** Places of the states in `x`, and of their rows and columns in `P`. */
+export const IX = {
+  /** Metres east and north of the frame's origin. */
+  E: 0,
+  N: 1,
+  /** Heading, clockwise from north. */
+  PSI: 2,
+  /** Speed along the heading, negative in reverse. */
+  V: 3,
+  /** True speed per unit of the car's reported speed. */
+  KS: 4,
+  /** What the yaw rate reads while the car does not turn. */
+  BW: 5,
+  /** True yaw rate per unit of the reading. */
+  KW: 6,
+  /** Added to the scaled reading while it is above 0. */
+  SO: 7,
+} as const;
+
+const { E, N, PSI, V, KS, BW, KW, SO } = IX;
+const STATES = 8;
+
+/** Noises are densities: the variance grows by the square times the seconds. */
+export const DEFAULT_EKF_CONFIG = {
+  /** m/s per √s: how the speed may change between two readings. */
+  accelNoise: 2,
+  /** rad per √s. */
+  gyroNoise: 0.003,
+  /** rad per √s while no yaw rate is known; the car may turn right round in half a minute. */
+  handlingYawNoise: 0.3,
+  /** rad/s per √s. */
+  biasWalk: 0.00002,
+  /** 1 per √s. */
+  speedScaleWalk: 0.00001,
+  /** 1 per √s. */
+  yawScaleWalk: 0,
+  /** m per √s. */
+  positionNoise: 0.1,
+  /** Worn and winter tyres, and speedometers that read high. */
+  initSpeedScaleSigma: 0.03,
+  /** rad/s. */
+  initBiasSigma: 0.0005,
+  initYawScaleSigma: 0.01,
+  /** Off: a phone's gyro is truer than what a drive can teach of it. */
+  learnYawScale: false,
+  /** m/s; 0 leaves the offset out of the model. */
+  initSpeedOffsetSigma: 0,
+  /** m/s per √s. */
+  speedOffsetWalk: 0.00001,
+};
+
+export type EkfConfig = typeof DEFAULT_EKF_CONFIG;
+
+/** Calibration of the car's speed and the phone's yaw rate, with variances. */
+export interface EkfParams {
+  ks: number;
+  bw: number;
+  kw: number;
+  so: number;
+  ksVar: number;
+  bwVar: number;
+  kwVar: number;
+  soVar: number;
+}
+
+export interface EkfStart {
+  east: number;
+  north: number;
+  psi: number;
+  speed: number;
+  posSigma: number;
+  psiSigma: number;
+  speedSigma: number;
+  /** What is already known of the calibration. */
+  params?: Partial<EkfParams>;
+}
+
+export interface EkfUpdateResult {
+  accepted: boolean;
+  /** Squared innovation in units of its own variance. */
+  nis: number;
+}
+
+/**
+ * Dead reckoning as an extended Kalman filter: position, heading and speed, and with them the calibration of
+ * the two instruments that carry them on.
+ *
+ * Measurements come as innovations. A satellite fix describes the car as it was some time ago, so its caller
+ * compares it with the filter's state of that time; the correction is applied to today's state with today's
+ * covariance.
+ */
+export class DrEkf {
+  readonly config: EkfConfig;
+  readonly x = new Float64Array(STATES);
+  /** Covariance, row by row. */
+  readonly P = new Float64Array(STATES * STATES);
+
+  constructor(start: EkfStart, config: Partial<EkfConfig> = {}) {
+    this.config = { ...DEFAULT_EKF_CONFIG, ...config };
+    const { initSpeedScaleSigma, initBiasSigma, initYawScaleSigma, initSpeedOffsetSigma } = this.config;
+    const known = start.params ?? {};
+    const offset = initSpeedOffsetSigma > 0;
+    this.x.set([
+      start.east,
+      start.north,
+      start.psi,
+      start.speed,
+      known.ks ?? 1,
+      known.bw ?? 0,
+      known.kw ?? 1,
+      offset ? (known.so ?? 0) : 0,
+    ]);
+    const variances = [
+      start.posSigma * start.posSigma,
+      start.posSigma * start.posSigma,
+      start.psiSigma * start.psiSigma,
+      start.speedSigma * start.speedSigma,
+      known.ksVar ?? initSpeedScaleSigma * initSpeedScaleSigma,
+      known.bwVar ?? initBiasSigma * initBiasSigma,
+      known.kwVar ?? initYawScaleSigma * initYawScaleSigma,
+      offset ? (known.soVar ?? initSpeedOffsetSigma * initSpeedOffsetSigma) : 0,
+    ];
+    for (let i = 0; i < STATES; i++) this.P[i * STATES + i] = variances[i];
+  }
+
+  get east(): number {
+    return this.x[E];
+  }
+
+  get north(): number {
+    return this.x[N];
+  }
+
+  get psi(): number {
+    return this.x[PSI];
+  }
+
+  get speed(): number {
+    return this.x[V];
+  }
+
+  get gyroBias(): number {
+    return this.x[BW];
+  }
+
+  /** Of one state, by its place in `IX`. */
+  variance(state: number): number {
+    return this.P[state * STATES + state];
+  }
+
+  /** Sigma along the longest axis of the position's error ellipse. */
+  get positionSigma(): number {
+    return Math.sqrt(maxEigenvalue(this.variance(E), this.P[E * STATES + N], this.variance(N)));
+  }
+
+  get psiSigma(): number {
+    return Math.sqrt(this.variance(PSI));
+  }
+
+  params(): EkfParams {
+    return {
+      ks: this.x[KS],
+      bw: this.x[BW],
+      kw: this.x[KW],
+      so: this.x[SO],
+      ksVar: this.variance(KS),
+      bwVar: this.variance(BW),
+      kwVar: this.variance(KW),
+      soVar: this.variance(SO),
+    };
+  }
+
+  clone(): DrEkf {
+    const copy = new DrEkf(BLANK_START, this.config);
+    copy.x.set(this.x);
+    copy.P.set(this.P);
+    return copy;
+  }
+
+  /**
+   * Moves the state on by `dtS` seconds at the given yaw rate, which is positive for a left turn. Null says that
+   * nobody knows how the car turned.
+   */
+  predict(dtS: number, yawRate: number | null, gyroNoise = this.config.gyroNoise): void {
+    if (!(dtS > 0)) return;
+    const { x, P, config } = this;
+    const speed = x[V];
+    const yawScale = x[KW];
+    const turnRate = yawRate === null ? 0 : yawRate - x[BW];
+    const sinPsi = sin(x[PSI]);
+    const cosPsi = cos(x[PSI]);
+    x[E] += speed * sinPsi * dtS;
+    x[N] += speed * cosPsi * dtS;
+    x[PSI] = wrapAngle(x[PSI] - yawScale * turnRate * dtS);
+
+    // P ← F·P·Fᵀ. F is the identity but for the rows of E, N and PSI, so three rows and then three columns
+    // change, in place. E and N come first, since they build on the old PSI.
+    const eByPsi = speed * cosPsi * dtS;
+    const nByPsi = -speed * sinPsi * dtS;
+    const eByV = sinPsi * dtS;
+    const nByV = cosPsi * dtS;
+    const psiByBias = yawRate === null ? 0 : yawScale * dtS;
+    const psiByScale = -turnRate * dtS;
+    for (let j = 0; j < STATES; j++) {
+      const psi = P[PSI * STATES + j];
+      const v = P[V * STATES + j];
+      P[E * STATES + j] += eByPsi * psi + eByV * v;
+      P[N * STATES + j] += nByPsi * psi + nByV * v;
+      P[PSI * STATES + j] += psiByBias * P[BW * STATES + j] + psiByScale * P[KW * STATES + j];
+    }
+    for (let row = 0; row < P.length; row += STATES) {
+      const psi = P[row + PSI];
+      const v = P[row + V];
+      P[row + E] += eByPsi * psi + eByV * v;
+      P[row + N] += nByPsi * psi + nByV * v;
+      P[row + PSI] += psiByBias * P[row + BW] + psiByScale * P[row + KW];
+    }
+
+    const headingNoise = yawRate === null ? config.handlingYawNoise : gyroNoise * yawScale;
+    this.addNoise(E, config.positionNoise, dtS);
+    this.addNoise(N, config.positionNoise, dtS);
+    this.addNoise(PSI, headingNoise, dtS);
+    this.addNoise(V, config.accelNoise, dtS);
+    this.addNoise(KS, config.speedScaleWalk, dtS);
+    this.addNoise(BW, config.biasWalk, dtS);
+    this.addNoise(KW, config.yawScaleWalk, dtS);
+    if (config.initSpeedOffsetSigma > 0) this.addNoise(SO, config.speedOffsetWalk, dtS);
+    symmetrize(P);
+  }
+
+  updateZeroSpeed(sigma: number): EkfUpdateResult {
+    return this.updateState(V, -this.x[V], sigma);
+  }
+
+  /** The car's own speed reading, before scale and offset. */
+  updateObdSpeed(reading: number, sigma: number): EkfUpdateResult {
+    const scale = this.x[KS];
+    const expected = this.expectedReading(reading > 0);
+    H.fill(0, 0, STATES);
+    H[V] = 1 / scale;
+    H[KS] = -expected / scale;
+    if (reading > 0) H[SO] = -1 / scale;
+    y[0] = reading - expected;
+    R[0] = sigma * sigma;
+    const result = this.update(1);
+    this.followSpeedChange(this.expectedReading(reading > 0) - expected);
+    return result;
+  }
+
+  private expectedReading(moving: boolean): number {
+    return (this.x[V] - (moving ? this.x[SO] : 0)) / this.x[KS];
+  }
+
+  /**
+   * An error of the scale shows in the speed in proportion to the speed. The update left this proportion at that of
+   * the old speed; uncorrected, the filter would take every braking for news of the scale, and a car with perfect
+   * instruments would be a kilometre off after eight with a dozen stops.
+   */
+  private followSpeedChange(changeMps: number): void {
+    const { P } = this;
+    for (let j = 0; j < STATES; j++) P[V * STATES + j] += changeMps * P[KS * STATES + j];
+    for (let row = 0; row < P.length; row += STATES) P[row + V] += changeMps * P[row + KS];
+  }
+
+  updateGyroBias(bias: number, sigma: number, gate?: number): EkfUpdateResult {
+    return this.updateState(BW, bias - this.x[BW], sigma, gate);
+  }
+
+  updateSpeed(dV: number, sigma: number, gate?: number): EkfUpdateResult {
+    return this.updateState(V, dV, sigma, gate);
+  }
+
+  updateHeading(dPsi: number, sigma: number, gate?: number): EkfUpdateResult {
+    return this.updateState(PSI, wrapAngle(dPsi), sigma, gate);
+  }
+
+  /** With `apply` false the fix is only tested. */
+  updatePosition(dE: number, dN: number, sigma: number, gate?: number, apply = true): EkfUpdateResult {
+    R[0] = R[3] = sigma * sigma;
+    R[1] = R[2] = 0;
+    return this.updateEastNorth(dE, dN, gate, apply);
+  }
+
+  updatePositionCovariance(
+    dE: number,
+    dN: number,
+    [cEE, cEN, cNN]: readonly [number, number, number],
+    gate?: number,
+  ): EkfUpdateResult {
+    R[0] = cEE;
+    R[1] = R[2] = cEN;
+    R[3] = cNN;
+    return this.updateEastNorth(dE, dN, gate);
+  }
+
+  /** Puts the car elsewhere. What is known of heading, speed and calibration stays, and no longer depends on where. */
+  relocate(east: number, north: number, sigmaM: number): void {
+    this.x[E] = east;
+    this.x[N] = north;
+    for (const position of [E, N]) {
+      for (let i = 0; i < STATES; i++) {
+        this.P[position * STATES + i] = 0;
+        this.P[i * STATES + position] = 0;
+      }
+      this.P[position * STATES + position] = sigmaM * sigmaM;
+    }
+  }
+
+  inflatePosition(sigmaM: number): void {
+    this.P[E * STATES + E] += sigmaM * sigmaM;
+    this.P[N * STATES + N] += sigmaM * sigmaM;
+  }
+
+  /** Follows the frame's origin, which moved by (dE, dN). */
+  shift(dE: number, dN: number): void {
+    this.x[E] -= dE;
+    this.x[N] -= dN;
+  }
+
+  private addNoise(state: number, density: number, dtS: number): void {
+    this.P[state * STATES + state] += density * density * dtS;
+  }
+
+  private updateState(state: number, innovation: number, sigma: number, gate?: number): EkfUpdateResult {
+    H.fill(0, 0, STATES);
+    H[state] = 1;
+    y[0] = innovation;
+    R[0] = sigma * sigma;
+    return this.update(1, gate);
+  }
+
+  /** `R` is set by the caller. */
+  private updateEastNorth(dE: number, dN: number, gate?: number, apply?: boolean): EkfUpdateResult {
+    H.fill(0);
+    H[E] = 1;
+    H[STATES + N] = 1;
+    y[0] = dE;
+    y[1] = dN;
+    return this.update(2, gate, apply);
+  }
+
+  /** Applies the measurement of one or two rows that its caller left in `H`, `y` and `R`. */
+  private update(rows: 1 | 2, gate = Number.POSITIVE_INFINITY, apply = true): EkfUpdateResult {
+    const { x, P } = this;
+    multiplyByH(P, rows, PHt);
+    for (let r = 0; r < rows; r++) {
+      for (let s = 0; s < rows; s++) {
+        let sum = R[r * rows + s];
+        for (let i = 0; i < STATES; i++) sum += H[r * STATES + i] * PHt[i * rows + s];
+        S[r * rows + s] = sum;
+      }
+    }
+    invert(S, rows);
+    let nis = 0;
+    for (let r = 0; r < rows; r++) for (let s = 0; s < rows; s++) nis += y[r] * S[r * rows + s] * y[s];
+    // An innovation that is no number fails this test too, whatever the gate.
+    const accepted = nis <= gate;
+    if (!accepted || !apply) return { accepted, nis };
+
+    for (let i = 0; i < STATES; i++) {
+      for (let r = 0; r < rows; r++) {
+        let gain = 0;
+        for (let s = 0; s < rows; s++) gain += PHt[i * rows + s] * S[s * rows + r];
+        K[i * rows + r] = i === KW && !this.config.learnYawScale ? 0 : gain;
+      }
+    }
+    for (let i = 0; i < STATES; i++) for (let r = 0; r < rows; r++) x[i] += K[i * rows + r] * y[r];
+    x[PSI] = wrapAngle(x[PSI]);
+
+    // Joseph's form, (I − KH)·P·(I − KH)ᵀ + K·R·Kᵀ, one factor after the other. It stays a covariance even
+    // though the row of KW in K was put to zero.
+    for (let j = 0; j < STATES; j++) {
+      for (let r = 0; r < rows; r++) HP[r] = PHt[j * rows + r]; // P is symmetric
+      for (let i = 0; i < STATES; i++)
+        for (let r = 0; r < rows; r++) P[i * STATES + j] -= K[i * rows + r] * HP[r];
+    }
+    multiplyByH(P, rows, PHt);
+    for (let i = 0; i < STATES; i++) {
+      for (let j = 0; j < STATES; j++) {
+        for (let r = 0; r < rows; r++) {
+          let noise = -PHt[i * rows + r];
+          for (let s = 0; s < rows; s++) noise += K[i * rows + s] * R[s * rows + r];
+          P[i * STATES + j] += noise * K[j * rows + r];
+        }
+      }
+    }
+    symmetrize(P);
+    return { accepted, nis };
+  }
+}
+
+const BLANK_START: EkfStart = {
+  east: 0,
+  north: 0,
+  psi: 0,
+  speed: 0,
+  posSigma: 0,
+  psiSigma: 0,
+  speedSigma: 0,
+};
+
+// Work space of `update`, shared by all filters of the thread: each uses it only within one call.
+const H = new Float64Array(2 * STATES);
+const y = new Float64Array(2);
+const R = new Float64Array(4);
+const S = new Float64Array(4);
+const PHt = new Float64Array(STATES * 2);
+const K = new Float64Array(STATES * 2);
+const HP = new Float64Array(2);
+
+/** out = P·Hᵀ, a column per row of the measurement. */
+function multiplyByH(P: Float64Array, rows: number, out: Float64Array): void {
+  for (let i = 0; i < STATES; i++) {
+    for (let r = 0; r < rows; r++) {
+      let sum = 0;
+      for (let j = 0; j < STATES; j++) sum += P[i * STATES + j] * H[r * STATES + j];
+      out[i * rows + r] = sum;
+    }
+  }
+}
+
+function invert(matrix: Float64Array, rows: number): void {
+  if (rows === 1) {
+    matrix[0] = 1 / matrix[0];
+    return;
+  }
+  const a = matrix[0];
+  const d = matrix[3];
+  const determinant = a * d - matrix[1] * matrix[2];
+  matrix[0] = d / determinant;
+  matrix[1] /= -determinant;
+  matrix[2] /= -determinant;
+  matrix[3] = a / determinant;
+}
+
+function symmetrize(P: Float64Array): void {
+  for (let i = 0; i < STATES; i++) {
+    for (let j = i + 1; j < STATES; j++) {
+      const mean = (P[i * STATES + j] + P[j * STATES + i]) / 2;
+      P[i * STATES + j] = mean;
+      P[j * STATES + i] = mean;
+    }
+  }
+}
+
+/** Of the symmetric matrix [[a, b], [b, c]]. */
+function maxEigenvalue(a: number, b: number, c: number): number {
+  const mean = (a + c) / 2;
+  return mean + Math.sqrt(Math.max(0, mean * mean - (a * c - b * b)));
+}

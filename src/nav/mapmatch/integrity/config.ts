@@ -1,0 +1,49 @@
+/** Settings of the integrity judge. A "sigma" is the combined one of the two places compared. */
+export const DEFAULT_INTEGRITY_CONFIG = {
+  /** Fixes with longer gaps between them say nothing about each other. */
+  continuityUs: 10_000_000,
+
+  // How far the car can have come since another fix.
+  /** Speedometers read low at most by this. */
+  odometryScale: 1.05,
+  /** Assumed while the car's speed was unknown. */
+  maxSpeedMps: 55,
+  /** Allowed all the time: the phone may be carried. */
+  walkMps: 3,
+  reachSigmas: 3,
+  reachMarginM: 20,
+
+  // Beyond this a fix is far from the dead reckoning.
+  farSigmas: 8,
+  farFloorM: 150,
+
+  // Within this a fix is back on the dead reckoning.
+  reacquireSigmas: 4,
+  reacquireFloorM: 30,
+  /** Near fixes in a row that end an episode, … */
+  reacquireFixes: 5,
+  /** … over at least this time. */
+  reacquireMinUs: 4_000_000,
+  /** A less certain hypothesis proves nothing: a spoofed stream will pass through it by chance. */
+  reacquireSegmentSigmaM: 30,
+
+  // Fixes must move as far as the car did.
+  shapeMinM: 50,
+  shapeWindowUs: 60_000_000,
+  shapeScale: 0.05,
+  shapeSigmas: 3,
+  shapeMarginM: 15,
+
+  // A stream of fixes that moved like the car for so long is true, wherever the dead reckoning thinks it is.
+  verifyM: 200,
+  /** The same where the dead reckoning was sure when the episode began. */
+  verifyConfirmedM: 2000,
+  verifyTests: 3,
+
+  goodAccuracyM: 50,
+  regainAccuracyM: 30,
+  loseAfterUs: 8_000_000,
+  regainAfterUs: 5_000_000,
+};
+
+export type IntegrityConfig = typeof DEFAULT_INTEGRITY_CONFIG;

@@ -1,0 +1,181 @@
+import { describe, expect, it } from 'vitest';
+import { LocalFrame } from '../../geo/frame';
+import type { NavFix } from '../inputs';
+import { GnssIntegrity, type IntegrityVerdict } from './judge';
+import { isSatelliteFix } from './satellite';
+
+const frame = new LocalFrame({ lat: 50.45, lon: 30.52 });
+
+interface FixOptions {
+  hAccM?: number;
+  /** Sigma of the dead reckoning; null when it does not follow the car. */
+  drSigmaM?: number | null;
+}
+
+/** A car that drives east, judged fix by fix. `offM` puts the fix so far north of the car. */
+class Drive {
+  readonly judge = new GnssIntegrity();
+  tS = 0;
+  east = 0;
+
+  /** Drives on for some seconds without fixes. */
+  go(seconds: number, speedMps = 10): this {
+    this.tS += seconds;
+    this.east += seconds * speedMps;
+    return this;
+  }
+
+  fix(offM = 0, { hAccM = 15, drSigmaM = 10 }: FixOptions = {}): IntegrityVerdict {
+    const fix: NavFix = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, offM), hAccM, speedMps: 10 };
+    const verdict = this.judge.check(fix, {
+      distanceM: this.east,
+      unknownSpeedS: 0,
+      track: { e: this.east, n: 0, epoch: 1 },
+      hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM), sigmaM: drSigmaM }],
+    });
+    if (verdict.verdict === 'ok') this.judge.onUsed(Math.abs(offM) < 40);
+    return verdict;
+  }
+
+  /** Drives on with a fix each second. */
+  fixes(seconds: number, offM = 0, options: FixOptions = {}): IntegrityVerdict[] {
+    return Array.from({ length: seconds }, () => this.go(1).fix(offM, options));
+  }
+
+  get trust() {
+    return this.judge.state(this.tS * 1e6);
+  }
+}
+
+const words = (verdicts: IntegrityVerdict[]) => verdicts.map(v => v.verdict);
+
+describe('GnssIntegrity', () => {
+  it('believes the first good fix, loses trust without fixes, and regains it after five seconds of them', () => {
+    const drive = new Drive();
+    expect(drive.trust).toBe('NO_FIX');
+    drive.fix(0, { hAccM: 40 });
+    expect(drive.trust).toBe('NO_FIX');
+    drive.fixes(1);
+    expect(drive.trust).toBe('TRUSTED');
+    expect(drive.judge.lastTrustedDistanceM).toBe(10);
+    expect(drive.go(8).trust).toBe('TRUSTED');
+    expect(drive.go(1).trust).toBe('NO_FIX');
+    drive.fixes(5);
+    expect(drive.trust).toBe('NO_FIX');
+    drive.fixes(1);
+    expect(drive.trust).toBe('TRUSTED');
+  });
+
+  it('starts the five seconds anew after a coarse fix', () => {
+    const drive = new Drive();
+    drive.fix();
+    expect(drive.go(20).trust).toBe('NO_FIX');
+    drive.fixes(4);
+    drive.judge.onCoarse({ tUs: drive.tS * 1e6, ...frame.origin, hAccM: 100 });
+    drive.fixes(5);
+    expect(drive.trust).toBe('NO_FIX');
+  });
+
+  it('refuses a fix abroad, and takes the car back at home after five fixes', () => {
+    const drive = new Drive();
+    drive.fixes(10);
+    const abroad = drive.go(1).fix(-900_000);
+    expect(abroad).toEqual({ verdict: 'outside', detail: 'outside Ukraine' });
+    expect(drive.trust).toBe('UNTRUSTED');
+    expect(words(drive.fixes(5))).toEqual([...Array(4).fill('reacquiring'), 'ok']);
+    expect(drive.trust).toBe('TRUSTED');
+  });
+
+  it('says how far a jump went and how far the car could reach', () => {
+    const drive = new Drive();
+    drive.fix();
+    // 105 m driven, 30 m walked, three sigmas of 14.1 m and 20 m to spare.
+    const { verdict, detail } = drive.go(10).fix(230);
+    expect([verdict, detail]).toEqual([
+      'jump',
+      '251 m from the last trusted fix 10 s before, the car could reach 197 m',
+    ]);
+  });
+
+  it('refuses fixes that do not move like the car, and with them the ones accepted just before', () => {
+    const drive = new Drive();
+    drive.fixes(30);
+    const before = drive.judge;
+    drive.go(15);
+    // The spoofer starts at the car and stays there while the car drives on.
+    const parked = frame.toCoordinate(drive.east, 0);
+    const verdicts = Array.from({ length: 15 }, () => {
+      drive.go(1, 15);
+      return before.check(
+        { tUs: drive.tS * 1e6, ...parked, hAccM: 9, speedMps: 0 },
+        {
+          distanceM: drive.east,
+          unknownSpeedS: 0,
+          track: { e: drive.east, n: 0, epoch: 1 },
+          hypotheses: null,
+        },
+      );
+    });
+    const caught = verdicts.findIndex(v => v.verdict === 'shape');
+    expect(verdicts[caught].detail).toBe('the fixes moved 0 m while the car drove 60 m (±43 m)');
+    expect(words(verdicts.slice(0, caught))).toEqual(Array(caught).fill('ok'));
+    expect(words(verdicts.slice(caught)).includes('ok')).toBe(false);
+  });
+
+  it('lets true fixes in again after one false fix was trusted', () => {
+    const drive = new Drive();
+    drive.fixes(10);
+    // After a minute of jamming a false fix lies just within reach, so it is believed.
+    drive.go(60);
+    expect(drive.fix(600, { drSigmaM: 80 }).verdict).toBe('ok');
+    expect(words(drive.fixes(10, 0, { drSigmaM: 20 }))).toEqual(Array(10).fill('ok'));
+  });
+
+  it('asks for the way back to the dead reckoning after a gap that ends far from it', () => {
+    const drive = new Drive();
+    drive.fixes(10);
+    drive.go(120);
+    const far = drive.fix(500, { drSigmaM: 30 });
+    expect(far).toEqual({
+      verdict: 'far',
+      detail: '500 m from the dead reckoning after 120 s without a trusted fix',
+    });
+    expect(drive.trust).toBe('REACQUIRING');
+    // Fixes that keep moving like the car are right in the end, and the dead reckoning is not.
+    const verdicts = drive.fixes(25, 500, { drSigmaM: 30 });
+    const accepted = verdicts.find(v => v.verdict === 'ok');
+    expect(accepted).toEqual({
+      verdict: 'ok',
+      verified: true,
+      detail: 'moved like the car for 200 m, 500 m from the dead reckoning',
+    });
+    expect(words(verdicts.slice(0, 19))).toEqual(Array(19).fill('far'));
+  });
+
+  it('believes a refused stream only after 2 km when the dead reckoning was sure before', () => {
+    const drive = new Drive();
+    drive.fixes(30);
+    expect(drive.go(1).fix(400).verdict).toBe('jump');
+    const verdicts = drive.fixes(210, 400);
+    expect(words(verdicts).indexOf('ok')).toBe(-1); // each fix is a jump from the last trusted one
+    expect(drive.trust).toBe('UNTRUSTED');
+  });
+
+  it('reads as without fix while nothing comes, and resumes the episode with the next fix', () => {
+    const drive = new Drive();
+    drive.fixes(3);
+    drive.go(1).fix(2000);
+    expect(drive.trust).toBe('UNTRUSTED');
+    expect(drive.go(9).trust).toBe('NO_FIX');
+    drive.fix();
+    expect(drive.trust).toBe('REACQUIRING');
+  });
+});
+
+it.each([
+  ['a good fix with a speed', { hAccM: 49.9, speedMps: 0 }, true],
+  ['a radius of 50 m', { hAccM: 50, speedMps: 10 }, false],
+  ['no speed', { hAccM: 5 }, false],
+])('isSatelliteFix: %s', (_, fix, satellite) => {
+  expect(isSatelliteFix(fix)).toBe(satellite);
+});

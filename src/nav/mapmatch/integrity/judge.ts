@@ -1,0 +1,316 @@
+import { insideUkraine } from '../../geo/border';
+import { haversineM } from '../../geo/geodesy';
+import type { NavFix } from '../inputs';
+import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
+import { FixQuality } from './quality';
+import { combinedSigma, outOfReach, reachM, type SeenFix, type TrackPoint } from './seen-fix';
+import { type ShapeResult, ShapeTest } from './shape';
+
+export type TrustState = 'TRUSTED' | 'UNTRUSTED' | 'REACQUIRING' | 'NO_FIX';
+
+/** A place where the dead reckoning may have the car, as seen from the fix. */
+export interface DrHypothesis {
+  distanceM: number;
+  sigmaM: number;
+}
+
+/** What the car knows of its own motion when a fix comes. */
+export interface IntegrityContext {
+  /** Metres driven while the car's speed was known, … */
+  distanceM: number;
+  /** … and seconds while it was not. */
+  unknownSpeedS: number;
+  /** Null while the track is broken. */
+  track: TrackPoint | null;
+  /** Null while the dead reckoning does not follow the car. */
+  hypotheses: readonly DrHypothesis[] | null;
+}
+
+export type VerdictWord = 'ok' | 'outside' | 'jump' | 'shape' | 'far' | 'reacquiring' | 'untrusted';
+
+/** Only on "ok" may a fix be used. */
+export interface IntegrityVerdict {
+  verdict: VerdictWord;
+  /** The reason, for the log. */
+  detail?: string;
+  /** The fixes proved themselves by moving like the car, wherever the dead reckoning thinks it is. */
+  verified?: true;
+}
+
+/** A time of distrust: after a refused fix ("spoof"), or after a gap that ended far from the dead reckoning. */
+interface Episode {
+  kind: 'far' | 'spoof';
+  sinceUs: number;
+  /** The dead reckoning was confirmed by satellites right before. */
+  drConfirmed: boolean;
+  refusedSegment: number;
+  /** Fixes in a row near the dead reckoning. */
+  streak: { count: number; sinceUs: number } | null;
+  /** The odometer at the latest refusal, and the shape tests passed since. */
+  verify: { fromM: number; tests: number };
+}
+
+const NO_SEGMENT = -1;
+
+/**
+ * Decides fix by fix whether satellite positions may be believed. Where they are jammed and spoofed every day, a
+ * fix has to lie where the car can be, and successive fixes have to move as the car does.
+ */
+export class GnssIntegrity {
+  private readonly config: IntegrityConfig;
+  private readonly shape: ShapeTest;
+  private readonly quality: FixQuality;
+  private segment = 0;
+  private lastSeen: SeenFix | null = null;
+  private lastTrusted: SeenFix | null = null;
+  /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
+  private trustedBefore: SeenFix | null = null;
+  /** The filter took the latest accepted fix. */
+  private lastOnDr = false;
+  private episode: Episode | null = null;
+
+  constructor(config: Partial<IntegrityConfig> = {}) {
+    this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
+    this.shape = new ShapeTest(this.config);
+    this.quality = new FixQuality(this.config);
+  }
+
+  /** Time of the last good fix while trusted; absent before the first. */
+  get lastTrustedFixUs(): number | undefined {
+    return this.quality.lastTrustedFixUs;
+  }
+
+  /** The odometer at that fix. */
+  get lastTrustedDistanceM(): number | undefined {
+    return this.quality.lastTrustedDistanceM;
+  }
+
+  /** Judges a satellite fix. */
+  check(fix: NavFix, context: IntegrityContext): IntegrityVerdict {
+    const seen = this.see(fix, context);
+    if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
+
+    const last = this.lastTrusted;
+    // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
+    if (last && outOfReach(last, seen, this.config) && !this.nearSureHypothesis(seen, context)) {
+      return this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
+    }
+
+    const shape = this.shape.compare(seen);
+    if (shape && !shape.passed) {
+      this.withdrawTrust(seen.segment);
+      return this.refuse(seen, fix, 'shape', shapeDetail(shape));
+    }
+    return this.episode
+      ? this.judgeInEpisode(this.episode, seen, fix, context, shape !== null)
+      : this.judgeAfterGap(seen, fix, context);
+  }
+
+  /** A Wi-Fi or cell fix: it never raises trust. */
+  onCoarse(fix: NavFix): void {
+    this.quality.note({ tUs: fix.tUs, hAccM: fix.hAccM, usable: false, distanceM: 0 });
+  }
+
+  /** Whether the filter took the fix that was just accepted. */
+  onUsed(taken: boolean): void {
+    this.lastOnDr = taken;
+  }
+
+  state(tUs: number): TrustState {
+    const { episode, lastSeen } = this;
+    if (!episode) {
+      this.quality.lapse(tUs);
+      return this.quality.trusted ? 'TRUSTED' : 'NO_FIX';
+    }
+    if (!lastSeen || tUs - lastSeen.tUs > this.config.loseAfterUs) return 'NO_FIX';
+    return episode.kind === 'far' || episode.streak ? 'REACQUIRING' : 'UNTRUSTED';
+  }
+
+  /** Notes the fix and finds its segment. A late one belongs to the present segment and changes nothing. */
+  private see(fix: NavFix, { distanceM, unknownSpeedS, track }: IntegrityContext): SeenFix {
+    const { tUs, lat, lon, hAccM } = fix;
+    const { segment, lastSeen: previous, config } = this;
+    const seen: SeenFix = {
+      tUs,
+      lat,
+      lon,
+      sigmaM: (hAccM * 2) / 3,
+      distanceM,
+      unknownSpeedS,
+      track,
+      segment,
+    };
+    if (previous && tUs < previous.tUs) return seen;
+    if (!previous || tUs - previous.tUs > config.continuityUs || outOfReach(previous, seen, config)) {
+      this.segment += 1;
+      seen.segment = this.segment;
+    }
+    this.lastSeen = seen;
+    return seen;
+  }
+
+  /** Without an episode a fix is believed, unless it ends a gap far from everywhere the car may be. */
+  private judgeAfterGap(
+    seen: SeenFix,
+    fix: NavFix,
+    { hypotheses, distanceM }: IntegrityContext,
+  ): IntegrityVerdict {
+    const last = this.lastTrusted;
+    const gap = !last || seen.tUs - last.tUs > this.config.continuityUs;
+    if (!gap || !hypotheses || hypotheses.some(h => this.notFar(h, seen))) return this.accept(seen, fix);
+    this.episode = {
+      kind: 'far',
+      sinceUs: seen.tUs,
+      drConfirmed: false,
+      refusedSegment: NO_SEGMENT,
+      streak: null,
+      verify: { fromM: distanceM, tests: 0 },
+    };
+    this.noteRefused(seen, fix);
+    return { verdict: 'far', detail: farDetail(nearestM(hypotheses), last, seen) };
+  }
+
+  /** In an episode fixes must come back to the dead reckoning, or move like the car for long enough. */
+  private judgeInEpisode(
+    episode: Episode,
+    seen: SeenFix,
+    fix: NavFix,
+    context: IntegrityContext,
+    shapePassed: boolean,
+  ): IntegrityVerdict {
+    if (shapePassed) episode.verify.tests += 1;
+    if (this.isBack(episode, seen, context)) {
+      episode.streak ??= { count: 0, sinceUs: seen.tUs };
+      episode.streak.count += 1;
+      const { count, sinceUs } = episode.streak;
+      if (count >= this.config.reacquireFixes && seen.tUs - sinceUs >= this.config.reacquireMinUs) {
+        const detail = `back on the dead reckoning after ${seconds(seen.tUs - episode.sinceUs)}`;
+        return this.accept(seen, fix, detail);
+      }
+    } else {
+      episode.streak = null;
+    }
+
+    const movedM = context.distanceM - episode.verify.fromM;
+    if (this.isVerified(episode, seen, context, movedM)) {
+      const { hypotheses } = context;
+      const where = hypotheses ? `, ${distance(nearestM(hypotheses))} from the dead reckoning` : '';
+      return {
+        ...this.accept(seen, fix, `moved like the car for ${distance(movedM)}${where}`),
+        verified: true,
+      };
+    }
+    this.noteRefused(seen, fix);
+    if (episode.streak) return { verdict: 'reacquiring' };
+    return { verdict: episode.kind === 'spoof' ? 'untrusted' : 'far' };
+  }
+
+  /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */
+  private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
+    if (episode.kind === 'spoof' && seen.segment === episode.refusedSegment) {
+      return this.nearSureHypothesis(seen, context);
+    }
+    return context.hypotheses?.some(h => this.isNear(h, seen)) ?? true;
+  }
+
+  private isVerified(
+    episode: Episode,
+    seen: SeenFix,
+    { hypotheses }: IntegrityContext,
+    movedM: number,
+  ): boolean {
+    const { verifyM, verifyConfirmedM, verifyTests } = this.config;
+    const plausible =
+      episode.kind === 'far' ||
+      episode.drConfirmed ||
+      !hypotheses ||
+      hypotheses.some(h => this.notFar(h, seen));
+    const neededM = episode.drConfirmed ? verifyConfirmedM : verifyM;
+    return plausible && movedM >= neededM && episode.verify.tests >= verifyTests;
+  }
+
+  private accept(seen: SeenFix, fix: NavFix, detail?: string): IntegrityVerdict {
+    if (this.episode) {
+      this.episode = null;
+      this.quality.trust();
+    }
+    if (this.lastTrusted && this.lastTrusted.segment !== seen.segment) this.trustedBefore = this.lastTrusted;
+    this.lastTrusted = seen;
+    this.lastOnDr = false;
+    this.quality.note({ tUs: fix.tUs, hAccM: fix.hAccM, usable: true, distanceM: seen.distanceM });
+    return detail === undefined ? { verdict: 'ok' } : { verdict: 'ok', detail };
+  }
+
+  private refuse(seen: SeenFix, fix: NavFix, verdict: VerdictWord, detail: string): IntegrityVerdict {
+    const verify = { fromM: seen.distanceM, tests: 0 };
+    const { episode } = this;
+    if (episode?.kind === 'spoof') {
+      Object.assign(episode, { refusedSegment: seen.segment, streak: null, verify });
+    } else {
+      this.episode = {
+        kind: 'spoof',
+        sinceUs: episode?.sinceUs ?? seen.tUs,
+        drConfirmed: !episode && this.lastOnDr,
+        refusedSegment: seen.segment,
+        streak: null,
+        verify,
+      };
+    }
+    this.noteRefused(seen, fix);
+    return { verdict, detail };
+  }
+
+  /** The fixes of this segment did not move like the car, so the ones accepted before were false too. */
+  private withdrawTrust(segment: number): void {
+    if (this.lastTrusted?.segment !== segment) return;
+    this.lastTrusted = this.trustedBefore;
+    this.trustedBefore = null;
+    this.lastOnDr = false;
+  }
+
+  private noteRefused({ distanceM }: SeenFix, { tUs, hAccM }: NavFix): void {
+    this.quality.note({ tUs, hAccM, usable: false, distanceM });
+  }
+
+  private nearSureHypothesis(seen: SeenFix, { hypotheses }: IntegrityContext): boolean {
+    const { reacquireSegmentSigmaM } = this.config;
+    return hypotheses?.some(h => h.sigmaM <= reacquireSegmentSigmaM && this.isNear(h, seen)) ?? false;
+  }
+
+  private isNear(h: DrHypothesis, seen: SeenFix): boolean {
+    const { reacquireSigmas, reacquireFloorM } = this.config;
+    return h.distanceM <= Math.max(reacquireSigmas * combinedSigma(h.sigmaM, seen.sigmaM), reacquireFloorM);
+  }
+
+  private notFar(h: DrHypothesis, seen: SeenFix): boolean {
+    const { farSigmas, farFloorM } = this.config;
+    return h.distanceM <= Math.max(farSigmas * combinedSigma(h.sigmaM, seen.sigmaM), farFloorM);
+  }
+}
+
+function nearestM(hypotheses: readonly DrHypothesis[]): number {
+  return Math.min(...hypotheses.map(h => h.distanceM));
+}
+
+function jumpDetail(last: SeenFix, seen: SeenFix, config: IntegrityConfig): string {
+  const away = distance(haversineM(last, seen));
+  const reach = distance(reachM(last, seen, config));
+  return `${away} from the last trusted fix ${seconds(seen.tUs - last.tUs)} before, the car could reach ${reach}`;
+}
+
+function shapeDetail({ movedM, drivenM, toleranceM }: ShapeResult): string {
+  return `the fixes moved ${distance(movedM)} while the car drove ${distance(drivenM)} (±${distance(toleranceM)})`;
+}
+
+function farDetail(awayM: number, last: SeenFix | null, seen: SeenFix): string {
+  const since = last ? `${seconds(seen.tUs - last.tUs)} without a trusted fix` : 'the start';
+  return `${distance(awayM)} from the dead reckoning after ${since}`;
+}
+
+function distance(metres: number): string {
+  return metres >= 1000 ? `${(metres / 1000).toFixed(1)} km` : `${Math.round(metres)} m`;
+}
+
+function seconds(us: number): string {
+  return `${Math.round(us / 1_000_000)} s`;
+}

@@ -1,0 +1,229 @@
+import { describe, expect, it, vi } from 'vitest';
+import { type DrawnGraph, drawnGraph } from '../../../maps/graph/drawn';
+import { type LatLon, LocalFrame } from '../geo/frame';
+import { destinationAtBearing, haversineM } from '../geo/geodesy';
+import { memorySource } from './graph/byte-source';
+import { TiledRoadGraph } from './graph/road-graph';
+import { Navigator } from './navigator';
+import type { NavConfig } from './navigator/config';
+import type { FixOutcome } from './navigator/records';
+import { type Drive, type DriveOptions, routeThrough, simulateDrive, truePoseAt } from './sim/drive';
+
+const TOWN = drawnGraph(
+  `
+  A-------B----C--------D
+  |       |    |        |
+  |       |    |        |
+  E-------F----G--------H
+  |       |    |        |
+  |       |    |        |
+  |       |    |        |
+  I-------J----K--------L
+  `,
+  { metres: 30 },
+);
+const WAY = 'IEFBCGKLHD'; // 2.2 km, four minutes
+
+const roadsOf = (drawn: DrawnGraph) =>
+  new TiledRoadGraph(memorySource(drawn.bytes), new LocalFrame(Object.values(drawn.at)[0]));
+
+function drive(way: string, options: DriveOptions = {}, drawn = TOWN): Drive {
+  const roads = roadsOf(drawn);
+  return simulateDrive(roads, routeThrough(roads, [...way].map(drawn.node)), { seed: 5, ...options });
+}
+
+interface Moment {
+  atS: number;
+  errorM: number;
+  mode: string;
+  trust: string;
+}
+
+/** Feeds a drive to the navigator and looks at the dot every second. */
+function follow(nav: Navigator, { inputs, truth }: Drive, untilS = Number.POSITIVE_INFINITY) {
+  const moments: Moment[] = [];
+  const outcomes: (FixOutcome & { atS: number })[] = [];
+  let nextS = 1;
+  for (const input of inputs) {
+    const atS = (input.tUs - truth.startUs) / 1e6;
+    if (atS > untilS) break;
+    if ('imu' in input) nav.onImu(input.imu);
+    else if ('obd' in input) nav.onObdSpeed(input.obd);
+    else if ('fix' in input) outcomes.push({ atS, ...nav.onGnss(input.fix) });
+    if (atS < nextS) continue;
+    nextS += 1;
+    const dot = nav.estimate();
+    const errorM = dot ? haversineM(dot, truePoseAt(truth, input.tUs)) : Number.POSITIVE_INFINITY;
+    moments.push({ atS, errorM, mode: nav.mode, trust: nav.trustAt(input.tUs) });
+  }
+  const worstM = (fromS: number, toS = Number.POSITIVE_INFINITY) =>
+    Math.max(...moments.filter(m => m.atS >= fromS && m.atS < toS).map(m => m.errorM));
+  return { moments, outcomes, worstM, trustAt: (atS: number) => moments.find(m => m.atS >= atS)?.trust };
+}
+
+function withRoads(drawn = TOWN, config: Partial<NavConfig> = {}): Navigator {
+  const nav = new Navigator(config);
+  nav.setRoadGraph(roadsOf(drawn));
+  return nav;
+}
+
+const jammed = (fromS: number, toS = 1e4) => ({ interference: [{ kind: 'jammed' as const, fromS, toS }] });
+
+describe('the dot', { timeout: 30_000 }, () => {
+  it('stays on the car through three minutes of jamming, on the roads closer than without them', () => {
+    const trip = drive(WAY, { satellites: jammed(40) });
+    expect(follow(new Navigator(), trip).worstM(40)).toBeLessThan(40);
+    expect(follow(withRoads(), trip).worstM(40)).toBeLessThan(12);
+    const twin = withRoads(TOWN, { mapMatchTwin: { prior: true, odometry: true } });
+    expect(follow(twin, trip).worstM(40)).toBeLessThan(20);
+  });
+
+  it('is right from the first metre in a jammed town when the parked pose is known', () => {
+    const trip = drive(WAY, { satellites: jammed(0, 150) });
+    const nav = withRoads();
+    const { lat, lon, headingRad } = truePoseAt(trip.truth, trip.truth.startUs);
+    expect(nav.startFromPose({ lat, lon, headingRad, posSigmaM: 5, headingSigmaRad: 0.05 })).toBe(true);
+    const { worstM, outcomes } = follow(nav, trip);
+    expect(worstM(0)).toBeLessThan(15);
+    expect(outcomes[0]).toMatchObject({ status: 'accepted', pose: 'confirmed' });
+  });
+
+  it('finds the car on the roads from one Wi-Fi fix and the turns of the drive', () => {
+    const trip = drive('IEFBCGKLHDCGFE', { satellites: jammed(0) });
+    const nav = withRoads();
+    nav.onGnss({ tUs: trip.truth.startUs, ...destinationAtBearing(TOWN.at.I, 0.7, 60), hAccM: 100 });
+    const { moments, worstM } = follow(nav, trip);
+    expect(nav.initialization?.method).toBe('map');
+    const foundS = moments.find(m => m.mode === 'dr')!.atS;
+    expect(foundS).toBeLessThan(200);
+    expect(worstM(foundS + 30)).toBeLessThan(20);
+  });
+
+  it.each<[string, number]>([
+    ['after a good start', 40],
+    ['from the first fix on', 0],
+  ])('does not follow satellites abroad %s, and takes them back at home', (_, fromS) => {
+    const lima: LatLon = { lat: -12.02, lon: -77.11 };
+    const trip = drive(WAY, {
+      satellites: { interference: [{ kind: 'spoofed', fromS, toS: 120, to: lima }] },
+    });
+    const { worstM, trustAt, outcomes } = follow(withRoads(), trip);
+    if (fromS > 0) expect(worstM(20)).toBeLessThan(15);
+    expect(worstM(130)).toBeLessThan(15);
+    expect(trustAt(100)).toBe('UNTRUSTED');
+    expect(trustAt(130)).toBe('TRUSTED');
+    expect(outcomes.find(o => o.atS === 100)).toMatchObject({
+      status: 'untrusted',
+      integrity: 'outside',
+    });
+  });
+
+  it('does not let itself be dragged off its road', () => {
+    const drag = { kind: 'dragged' as const, fromS: 40, toS: 140, headingRad: 1, speedMps: 8 };
+    const { worstM, trustAt } = follow(withRoads(), drive(WAY, { satellites: { interference: [drag] } }));
+    expect(worstM(20, 60)).toBeLessThan(70); // until the fixes have given themselves away
+    expect(worstM(60)).toBeLessThan(20);
+    expect(trustAt(100)).toBe('UNTRUSTED');
+    expect(trustAt(170)).toBe('TRUSTED');
+  });
+
+  it('finds back two kilometres after it was dragged off too slowly to notice', () => {
+    const drag = { kind: 'dragged' as const, fromS: 40, toS: 100, headingRad: 1, speedMps: 2 };
+    const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { satellites: { interference: [drag] } });
+    const nav = withRoads();
+    const { moments, worstM, trustAt } = follow(nav, trip);
+    expect(worstM(60, 120)).toBeGreaterThan(60);
+    expect(trustAt(130)).toBe('UNTRUSTED');
+    const lastMinuteS = moments.at(-1)!.atS - 60;
+    expect([trustAt(lastMinuteS), worstM(lastMinuteS) < 20]).toEqual(['TRUSTED', true]);
+  });
+
+  it.each(['D', 'E'])('takes the branch that the car takes in a tunnel: %s', branch => {
+    const fork = drawnGraph(
+      `
+                                        +-----------D
+                                       /
+      A---------------------B---------C-------------E
+      `,
+      { metres: 25, roads: { ABC: 'primary', CD: 'primary tunnel', CE: 'primary tunnel' } },
+    );
+    const nav = withRoads(fork);
+    const { worstM } = follow(nav, drive(`ABC${branch}`, { satellites: jammed(35) }, fork));
+    expect(worstM(35)).toBeLessThan(20);
+    expect(nav.estimate()?.mapMatch?.clusters[0].edge).toBe(fork.edge(`C${branch}`));
+  });
+
+  it('keeps to the road while the driver takes the phone and puts it back another way', () => {
+    const trip = drive(WAY, { satellites: jammed(40), phone: { pickedUpS: [60, 110] } });
+    const nav = withRoads();
+    expect(follow(nav, trip).worstM(40)).toBeLessThan(15);
+    expect(nav.stats.imuInvalidS).toBeGreaterThan(8);
+  });
+
+  it('stays with the parked car while the driver walks away, and drives on from there', () => {
+    const nav = withRoads();
+    const trip = drive('IEF');
+    follow(nav, trip);
+    nav.setEngine('engine-off');
+    const end = truePoseAt(trip.truth, Number.POSITIVE_INFINITY);
+    const lastUs = trip.inputs.at(-1)!.tUs;
+    for (let s = 1; s <= 120; s++) {
+      const tUs = lastUs + s * 1e6;
+      nav.onImu({ tUs, gyro: [1, 0.5, 2], gravity: [0, -9.81, 0], userAccel: [1, 2, 1] });
+      const walker = destinationAtBearing(end, 2, 1.4 * s);
+      expect(nav.onGnss({ tUs, ...walker, hAccM: 6, speedMps: 1.4 }).status).toBe('parked');
+    }
+    expect(haversineM(nav.estimate()!, end)).toBeLessThan(10);
+
+    // The next day, with satellites jammed.
+    const next = withRoads();
+    next.setEngine('engine-running');
+    expect(next.startFromPose(nav.parkedPose!)).toBe(true);
+    const { worstM } = follow(next, drive('FGCDH', { satellites: jammed(0) }));
+    expect(worstM(0)).toBeLessThan(20);
+  });
+
+  it('comes back to true fixes after a false one was trusted', () => {
+    const trip = drive(WAY, { satellites: jammed(40, 130) });
+    const nav = new Navigator();
+    follow(nav, trip, 120);
+    const tUs = trip.truth.startUs + 120e6;
+    const lie = destinationAtBearing(truePoseAt(trip.truth, tUs), 1, 140);
+    expect(nav.onGnss({ tUs, ...lie, hAccM: 6, speedMps: 10 }).integrity).toBe('ok');
+    const rest = { ...trip, inputs: trip.inputs.filter(input => input.tUs > tUs) };
+    const { outcomes, worstM, trustAt } = follow(nav, rest);
+    expect(outcomes.slice(0, 5).map(o => o.status)).toEqual(Array(5).fill('accepted'));
+    expect(worstM(135)).toBeLessThan(15);
+    expect(trustAt(140)).toBe('TRUSTED');
+  });
+
+  it('goes on without roads when the map is damaged, says so once, and takes the next map', () => {
+    const onMatcherError = vi.fn();
+    const nav = new Navigator({}, onMatcherError);
+    const roads = roadsOf(TOWN);
+    const readEdge = roads.edge.bind(roads);
+    const bad = TOWN.edge('CG');
+    vi.spyOn(roads, 'edge').mockImplementation(id => {
+      if (id === bad) throw new RangeError(`no edge ${id}`);
+      return readEdge(id);
+    });
+    nav.setRoadGraph(roads);
+    const trip = drive(WAY, { satellites: jammed(40) });
+    const { worstM } = follow(nav, trip, 180);
+    expect(onMatcherError).toHaveBeenCalledExactlyOnceWith(new RangeError(`no edge ${bad}`));
+    expect(worstM(40)).toBeLessThan(40);
+    expect(nav.estimate()).not.toHaveProperty('mapMatch');
+    nav.setRoadGraph(roadsOf(TOWN));
+    expect(nav.estimate()?.mapMatch?.clusters.length).toBeGreaterThan(0);
+  });
+});
+
+it('gives the same track to the last bit when a drive is replayed', () => {
+  const trip = drive('IEFBC', { satellites: jammed(40) });
+  const [first, second] = [withRoads(), withRoads()].map(nav => {
+    const { moments } = follow(nav, trip);
+    return { moments, particles: nav.mapMatchParticles(500), params: nav.params };
+  });
+  expect(second).toEqual(first);
+  expect(first.particles).toHaveLength(500);
+});

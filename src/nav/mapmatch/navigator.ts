@@ -1,0 +1,154 @@
+import type { EkfParams } from './ekf';
+import type { GnssLagEstimate } from './gnss-lag';
+import type { ImuSample } from './imu';
+import type { EngineState, NavFix, NavSpeed } from './inputs';
+import type { TrustState } from './integrity/judge';
+import type { NavConfig } from './navigator/config';
+import { estimate, mapMatchParticles } from './navigator/estimate';
+import { onFix } from './navigator/fixes';
+import { setRoadGraph } from './navigator/map-matching';
+import { onImu, onSpeed } from './navigator/motion';
+import { drivePose, parkedPose, setEngine } from './navigator/parked';
+import type {
+  DriverPosition,
+  FixOutcome,
+  Initialization,
+  NavigatorEstimate,
+  NavigatorStats,
+  NavMode,
+  NavPose,
+} from './navigator/records';
+import { answerPose, setPosition, startFromPose } from './navigator/starts';
+import {
+  gnssLagS,
+  type NavRoadGraph,
+  type NavState,
+  newNavState,
+  restsOnStoredPose,
+  sinceTrustedM,
+} from './navigator/state';
+import type { MapMatchConfig, ParticleFilter } from './particle-filter';
+
+/**
+ * The position engine: the dot without satellites.
+ *
+ * Fed with the car's speed, the phone's motion and whatever fixes come, in order of time, it carries position and
+ * heading on by dead reckoning. Fixes that disagree with the car's own motion are refused; the roads hold the
+ * estimate where satellites cannot. The same inputs give the same track to the last bit. Reading the estimate is
+ * an input too, since it can settle where the map matcher sees the car.
+ *
+ * How it works lies in the modules beside this one: `advance` moves everything through time, `fixes` judges and
+ * uses fixes, `starts` finds the first heading, `map-matching` speaks with the roads.
+ */
+export class Navigator {
+  private readonly s: NavState;
+
+  /** `onMatcherError` hears once when a damaged map ends map matching; positioning goes on without it. */
+  constructor(config: Partial<NavConfig> = {}, onMatcherError: (error: unknown) => void = console.error) {
+    this.s = newNavState(config, onMatcherError);
+  }
+
+  onImu(sample: ImuSample): void {
+    onImu(this.s, sample);
+  }
+
+  onObdSpeed(reading: NavSpeed): void {
+    onSpeed(this.s, reading);
+  }
+
+  onGnss(fix: NavFix): FixOutcome {
+    return onFix(this.s, fix);
+  }
+
+  setEngine(state: EngineState): void {
+    setEngine(this.s, state);
+  }
+
+  setWheelYaw(on: boolean): void {
+    this.s.wheelYaw = on;
+  }
+
+  /** What earlier drives taught of this car's speed; it serves the next start of the filter. */
+  setSpeedScalePrior(ks: number, ksVar: number): void {
+    this.s.speedScale = { ks, ksVar };
+  }
+
+  setRoadGraph(graph: NavRoadGraph | null, config: Partial<MapMatchConfig> = {}): void {
+    setRoadGraph(this.s, graph, config);
+  }
+
+  setPosition(position: DriverPosition): void {
+    setPosition(this.s, position);
+  }
+
+  startFromPose(pose: NavPose): boolean {
+    return startFromPose(this.s, pose);
+  }
+
+  answerPose(here: boolean): boolean {
+    return answerPose(this.s, here);
+  }
+
+  get mode(): NavMode {
+    if (this.s.filter) return 'dr';
+    return this.s.anchor ? 'anchored' : 'none';
+  }
+
+  estimate(): NavigatorEstimate | null {
+    return estimate(this.s);
+  }
+
+  trustAt(tUs: number): TrustState {
+    return this.s.integrity.state(tUs);
+  }
+
+  get lastTrustedFixUs(): number | undefined {
+    return this.s.integrity.lastTrustedFixUs;
+  }
+
+  get distanceSinceTrustedM(): number | undefined {
+    return sinceTrustedM(this.s);
+  }
+
+  get params(): EkfParams | null {
+    return this.s.filter?.ekf.params() ?? null;
+  }
+
+  get gnssLagS(): number {
+    return gnssLagS(this.s);
+  }
+
+  get gnssLagEstimate(): GnssLagEstimate | null {
+    return this.s.lag.estimate();
+  }
+
+  get stats(): Readonly<NavigatorStats> {
+    return this.s.stats;
+  }
+
+  /** How and when the filter started. */
+  get initialization(): Initialization | null {
+    return this.s.filter ? this.s.started : null;
+  }
+
+  get parkedPose(): NavPose | null {
+    return parkedPose(this.s);
+  }
+
+  get drivePose(): NavPose | null {
+    return drivePose(this.s);
+  }
+
+  get restsOnStoredPose(): boolean {
+    return restsOnStoredPose(this.s);
+  }
+
+  mapMatchParticles(most: number): [lat: number, lon: number, weight: number, offRoad: 0 | 1][] {
+    return mapMatchParticles(this.s, most);
+  }
+
+  /** Its lists of durations are for statistics. */
+  get mapMatcher(): ParticleFilter | null {
+    return this.s.map.matcher;
+  }
+}

@@ -1,0 +1,131 @@
+import { wrapAngle } from '../../geo/angle';
+import { LocalFrame } from '../../geo/frame';
+import { cos, hypot, sin } from '../../geo/portable-math';
+import { askMatcher } from './matcher';
+import { gatherOdometry } from './odometry-feed';
+import { isHeldParked } from './parked';
+import { startFromMap } from './starts';
+import { freshSpeed, gyroNoise, type NavState, readsZero } from './state';
+import type { Step } from './step';
+
+/** Over a longer step the last turn rate says nothing. */
+const MAX_YAW_STEP_S = 0.2;
+/** After so long without a reading the car may have driven on, or not. */
+const ANCHOR_BLIND_US = 60_000_000;
+const LONG_GAP_S = 30;
+const CAPPED_STEP_S = 1;
+
+// One record for all steps, which come a hundred times a second.
+const step: Step = { tUs: 0, dtS: 0, speedMps: 0, speedKnown: false, yawRate: null, standing: false };
+
+/**
+ * Moves everything to the time of an input: the relative track, the odometry of the map matcher, the filter.
+ * A late input moves nothing.
+ */
+export function advance(s: NavState, tUs: number, measuredYaw: number | null): void {
+  if (s.lastTUs === null) {
+    s.lastTUs = tUs;
+    s.firstTUs = tUs;
+    return;
+  }
+  const dtS = (tUs - s.lastTUs) / 1_000_000;
+  if (!(dtS > 0)) return;
+  s.lastTUs = tUs;
+
+  const reading = freshSpeed(s, tUs);
+  const yawKnown = measuredYaw !== null && dtS <= MAX_YAW_STEP_S;
+  step.tUs = tUs;
+  step.dtS = dtS;
+  step.speedKnown = reading !== null;
+  step.speedMps = reading ? reading.speedMps : 0;
+  step.standing = s.standstill || (readsZero(s) && !(yawKnown && reading));
+  step.yawRate = dtS > MAX_YAW_STEP_S ? null : yawAtLowSpeed(s, step, measuredYaw);
+
+  count(s, step);
+  growAnchor(s, step);
+  moveRelativeTrack(s, step);
+  const uncertainS = uncertainTime(s, dtS);
+  if (s.map.listening) gatherOdometry(s, step, uncertainS);
+  moveFilter(s, step, uncertainS);
+  if (s.map.startDue) {
+    s.map.startDue = false;
+    if (!s.filter) startFromMap(s);
+  }
+}
+
+/** What the gyro turns at 0 km/h waits before it enters the track. */
+function yawAtLowSpeed(
+  s: NavState,
+  { tUs, dtS, speedKnown, standing }: Step,
+  rate: number | null,
+): number | null {
+  if (rate === null) {
+    s.standingYaw.forget();
+    return null;
+  }
+  const doubtful = readsZero(s) && speedKnown && !standing && !s.wheelYaw;
+  if (!doubtful) return s.standingYaw.releaseAll(dtS, rate);
+  return s.standingYaw.release(tUs, dtS, rate, s.filter ? s.filter.ekf.gyroBias : s.rel.bias);
+}
+
+function count(s: NavState, { dtS, speedMps, speedKnown, yawRate }: Step): void {
+  const { stats } = s;
+  if (yawRate === null && !readsZero(s)) stats.imuInvalidS += dtS;
+  if (s.standstill) stats.standstillS += dtS;
+  if (!speedKnown) stats.unknownSpeedS += dtS;
+  stats.obdDistanceM += Math.abs(speedMps) * dtS;
+}
+
+function growAnchor({ anchor, lastSpeed }: NavState, { tUs, dtS }: Step): void {
+  if (!anchor) return;
+  anchor.speedKnownUs = Math.max(anchor.speedKnownUs ?? tUs, lastSpeed?.tUs ?? 0);
+  if (tUs - anchor.speedKnownUs >= ANCHOR_BLIND_US) anchor.blind = true;
+  // A stale reading is better than none: the car hardly stops the moment its adapter falls silent.
+  if (lastSpeed && tUs - lastSpeed.tUs < ANCHOR_BLIND_US)
+    anchor.distanceM += Math.abs(lastSpeed.speedMps) * dtS;
+}
+
+function moveRelativeTrack(s: NavState, { tUs, dtS, speedMps, speedKnown, yawRate, standing }: Step): void {
+  const { rel } = s;
+  const turnRate = standing || yawRate === null ? 0 : yawRate - rel.bias;
+  rel.psi = wrapAngle(rel.psi - turnRate * dtS);
+  rel.e += speedMps * sin(rel.psi) * dtS;
+  rel.n += speedMps * cos(rel.psi) * dtS;
+  s.relHistory.push(tUs, rel.e, rel.n, rel.psi, speedMps);
+
+  if (speedKnown && (standing || yawRate !== null)) {
+    s.trackBroken = false;
+    s.lag.onTrack(tUs, rel.e, rel.n, rel.psi, speedMps);
+    return;
+  }
+  if (!s.filter && s.alignPoints.length > 0) s.alignPoints = [];
+  s.lag.breakTrack();
+  if (!s.trackBroken) s.trackEpoch += 1;
+  s.trackBroken = true;
+}
+
+/** The time over which uncertainty grows: a car that stood through a gap is still where it was. */
+function uncertainTime(s: NavState, dtS: number): number {
+  const stood = isHeldParked(s) || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed));
+  return s.config.parkedGapCapped && stood ? Math.min(dtS, CAPPED_STEP_S) : dtS;
+}
+
+function moveFilter(s: NavState, { tUs, yawRate, standing }: Step, dtS: number): void {
+  const { filter, twin } = s;
+  if (!filter) return;
+  const noise = gyroNoise(s);
+  filter.predict(tUs, dtS, standing ? filter.ekf.gyroBias : yawRate, noise);
+  twin?.predict(tUs, dtS, standing ? twin.ekf.gyroBias : yawRate, noise);
+  if (s.frame && hypot(filter.ekf.east, filter.ekf.north) > s.config.reanchorM) moveFrame(s);
+}
+
+/** Puts the frame's origin under the car. Relative track and anchor don't depend on it. */
+function moveFrame(s: NavState): void {
+  const { east, north } = s.filter!.ekf;
+  s.frame = new LocalFrame(s.frame!.toCoordinate(east, north));
+  s.filter!.shift(east, north);
+  s.twin?.shift(east, north);
+  // The roads first: the particles take their new places from them.
+  s.map.graph?.setFrame(s.frame);
+  askMatcher(s, undefined, matcher => matcher.reframe(east, north));
+}

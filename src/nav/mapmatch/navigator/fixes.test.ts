@@ -1,0 +1,149 @@
+import { describe, expect, it } from 'vitest';
+import { SteadyCar } from './testing/steady-car';
+
+const SAT = { speedMps: 10 };
+const WIFI = { hAccM: 100 };
+
+describe('before there is a heading', () => {
+  it('takes it from the course of a driving car', () => {
+    const course = { ...SAT, courseRad: 0, courseAccRad: 0.05 };
+    const outcome = new SteadyCar().drive(5).fix(0, 0, course);
+    expect(outcome).toMatchObject({ status: 'init', initMethod: 'course' });
+  });
+
+  it('takes it from the line of several fixes, once that is 150 m long', () => {
+    const car = new SteadyCar().drive(1);
+    const startM = car.n;
+    while (car.fix(0, 0, SAT).status === 'anchored') car.drive(1);
+    expect(car.nav.initialization?.method).toBe('alignment');
+    expect(car.n - startM).toBeGreaterThanOrEqual(150);
+    expect(car.n - startM).toBeLessThan(190);
+    expect(car.missM).toBeLessThan(1);
+  });
+
+  it('keeps the best fix, and how far the car may have come since', () => {
+    const car = new SteadyCar();
+    car.drive(5).fix(0, 0, { hAccM: 90 });
+    car.fix(30, 0, { hAccM: 60 });
+    car.drive(3);
+    expect(car.nav.estimate()).toMatchObject({
+      mode: 'anchored',
+      accuracyM: expect.closeTo(60 * 1.5 + 30, 0),
+    });
+    car.fix(0, 0, { hAccM: 150 });
+    expect(car.miss[0]).toBeCloseTo(30, 3);
+  });
+
+  it('does not hold on to an old place while the car says nothing of its speed', () => {
+    const car = new SteadyCar();
+    car.drive(1, { reads: null, kph: 0 }).fix(0, 0, { ...SAT, speedMps: 0 });
+    car.drive(50, { reads: null, kph: 50 }).fix(0, 0, { hAccM: 800 });
+    expect(car.missM).toBeGreaterThan(600);
+    car.drive(20, { reads: null, kph: 50 }).fix(0, 0, { hAccM: 800 });
+    expect(car.missM).toBeLessThan(1);
+  });
+
+  it.each([
+    ['no radius', { hAccM: 0 }],
+    ['a radius of a province', { hAccM: 2001 }],
+    ['Wi-Fi abroad', { hAccM: 100, lat: 47.01, lon: 28.86 }],
+  ])('skips a fix with %s', (_, fix) => {
+    const car = new SteadyCar();
+    expect(car.fix(0, 0, fix)).toEqual({ status: 'skipped' });
+    expect(car.nav.mode).toBe('none');
+  });
+
+  it('skips a Wi-Fi fix that only repeats the last one', () => {
+    const car = new SteadyCar();
+    const statuses = [0, 1.9, 2.1].map(eastM => car.fix(eastM, 0, WIFI).status);
+    expect(statuses).toEqual(['anchored', 'skipped', 'anchored']);
+  });
+});
+
+describe('a running filter', () => {
+  function running(): SteadyCar {
+    const car = new SteadyCar();
+    car.startFromPose();
+    car.drive(1);
+    car.nav.answerPose(true);
+    return car;
+  }
+
+  it('gives up after five refused satellite fixes in a row, whatever comes from Wi-Fi between', () => {
+    const car = running();
+    const refuse = () => {
+      car.drive(1);
+      return car.fix(35, 0, SAT).status;
+    };
+    expect([refuse(), refuse(), refuse(), refuse()]).toEqual(Array(4).fill('rejected'));
+    car.fix(0, 0, SAT);
+    expect([refuse(), refuse(), refuse(), refuse()]).toEqual(Array(4).fill('rejected'));
+    car.fix(0, 0, WIFI);
+    expect([car.nav.mode, refuse(), car.nav.mode]).toEqual(['dr', 'rejected', 'anchored']);
+    expect(car.miss[0]).toBeCloseTo(35, 3);
+  });
+
+  it('moves to Wi-Fi fixes that agree with each other and not with it, but not against the driver', () => {
+    const car = running();
+    const doubt = () => {
+      car.drive(5);
+      return car.fix(500, 10, WIFI);
+    };
+    expect([doubt().status, doubt().status, doubt().status]).toEqual(Array(3).fill('rejected'));
+    expect(car.nav.estimate()).toMatchObject({ doubtM: expect.closeTo(500, 0) });
+    expect(car.missM).toBeLessThan(1);
+
+    car.drive(50); // the driver's word is 500 m old
+    expect(doubt()).toMatchObject({ status: 'accepted', relocated: true });
+    expect(car.miss[0]).toBeCloseTo(500, 0);
+    expect(car.nav.estimate()).not.toHaveProperty('doubtM');
+  });
+
+  it('compares a late fix with where the car was', () => {
+    const car = new SteadyCar({ gnssLagS: 0.8, estimateGnssLag: false });
+    car.startFromPose();
+    car.drive(10);
+    expect(car.fix(0, -8, SAT).errorM).toBeLessThan(0.2);
+  });
+});
+
+describe('a stored pose', () => {
+  it('is confirmed by a fix once the car has driven, and not before', () => {
+    const car = new SteadyCar();
+    expect(car.startFromPose()).toBe(true);
+    expect(car.drive(15).fix(0, 0, SAT)).not.toHaveProperty('pose');
+    expect(car.drive(4).fix(0, 0, SAT).pose).toBe('confirmed');
+  });
+
+  it('falls with one refused satellite fix, or with the third from Wi-Fi', () => {
+    const car = new SteadyCar();
+    car.startFromPose();
+    expect(car.drive(1).fix(90, 0, SAT).pose).toBe('rejected');
+    expect(car.nav.mode).toBe('anchored');
+
+    const other = new SteadyCar();
+    other.startFromPose();
+    const words = [1, 2, 3].map(i => other.drive(1).fix(600 + 10 * i, 0, WIFI).pose);
+    expect(words).toEqual(['doubted', 'doubted', 'rejected']);
+    expect(other.miss[0]).toBeCloseTo(630, 0);
+  });
+
+  it('gives way when the driver says the car is not there', () => {
+    const car = new SteadyCar();
+    car.startFromPose();
+    expect(car.nav.answerPose(false)).toBe(false); // nothing else is known yet
+    car.drive(1).fix(600, 0, WIFI);
+    expect(car.nav.answerPose(false)).toBe(true);
+    expect(car.miss[0]).toBeCloseTo(600, 0);
+    expect(car.nav.answerPose(true)).toBe(false);
+  });
+
+  it.each([
+    ['satellites', SAT, false],
+    ['Wi-Fi', { hAccM: 45 }, true],
+  ])('far from a fix of %s is taken: %s', (_, kind, taken) => {
+    const car = new SteadyCar();
+    car.drive(1, { kph: 0 }).fix(200, 0, kind);
+    expect(car.startFromPose({ posSigmaM: 20 })).toBe(taken);
+  });
+});

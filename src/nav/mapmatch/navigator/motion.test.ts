@@ -1,0 +1,54 @@
+import { expect, it } from 'vitest';
+import { SteadyCar } from './testing/steady-car';
+
+function started(): SteadyCar {
+  const car = new SteadyCar();
+  car.startFromPose();
+  return car.drive(6);
+}
+
+it('follows bends, a standstill and a long way out of its first frame', () => {
+  const car = started();
+  for (let i = 0; i < 12; i++) {
+    car.drive(25, { kph: 90 }).drive(8, { left: i % 2 ? 0.1 : -0.1 });
+    car.drive(8, { kph: 0 });
+  }
+  expect(Math.hypot(car.e, car.n)).toBeGreaterThan(5500);
+  expect(car.missM).toBeLessThan(5);
+});
+
+it('backs with a reversing car', () => {
+  const car = started().drive(10, { kph: 0 });
+  const before = car.n;
+  car.drive(8, { kph: -7.2 });
+  expect(car.n).toBeLessThan(before - 14);
+  expect(car.missM).toBeLessThan(2);
+  expect(car.nav.estimate()).toMatchObject({ headingRad: expect.closeTo(0, 2), speedMps: 0 });
+});
+
+it('counts a turn that the speedometer slept through, and widens its accuracy', () => {
+  const car = started().drive(6, { kph: 0 });
+  const before = car.nav.estimate()!.accuracyM;
+  car.drive(4, { kph: 2, reads: 0, left: 0.3 });
+  car.drive(1);
+  expect(car.nav.stats.manoeuvres).toBe(1);
+  const dot = car.nav.estimate()!;
+  expect(dot.mode === 'dr' && dot.headingRad).toBeCloseTo(2 * Math.PI - 1.2, 1);
+  expect(dot.accuracyM).toBeGreaterThan(Math.hypot(before, 1.5 * 6 * 1.15));
+});
+
+it('forgets what a hand turned while the car stood', () => {
+  const car = started().drive(7, { kph: 0 });
+  car.drive(0.7, { kph: 0, left: 0.5 }); // the hand turns the phone before anything gives it away
+  car.drive(2, { kph: 0, inHand: true }).drive(6, { kph: 0 }).drive(3);
+  expect(car.nav.stats.manoeuvres).toBe(0);
+  const dot = car.nav.estimate()!;
+  expect(dot.mode === 'dr' && Math.cos(dot.headingRad)).toBeGreaterThan(0.99);
+});
+
+it('knows where it is parked and where it drives, one at a time', () => {
+  const car = started();
+  expect([car.nav.parkedPose, car.nav.drivePose?.speedMps]).toEqual([null, expect.closeTo(10, 0)]);
+  car.drive(6, { kph: 0 });
+  expect([car.nav.parkedPose?.headingRad, car.nav.drivePose]).toEqual([expect.closeTo(0, 2), null]);
+});

@@ -1,0 +1,96 @@
+import type { DrEkf } from '../ekf';
+import type { ImuReading, ImuSample } from '../imu';
+import type { NavSpeed } from '../inputs';
+import { advance } from './advance';
+import { DRIVE_OFF_KPH } from './config';
+import { startMapMatch } from './map-matching';
+import { isMatching } from './matcher';
+import { isHeldParked, standingPose, watchParking } from './parked';
+import { freshSpeed, heldYaw, type NavState, readsZero } from './state';
+
+/** A reading of 0 km/h this old no longer says that the car stands. */
+const ZERO_READING_US = 2_500_000;
+const STANDING_SIGMA_MPS = 0.02;
+
+const BIAS_EVERY_US = 1_000_000;
+const BIAS_SIGMA_RADPS = 0.002;
+/** Share of the difference that the relative track's bias takes over each time. */
+const BIAS_GAIN = 0.3;
+
+/** A car that turned more than this while reading 0 km/h was manoeuvring, … */
+const MANOEUVRE_RAD = Math.PI / 6;
+/** … and has moved by up to this much per radian. */
+const MANOEUVRE_M_PER_RAD = 6;
+
+/** Takes a motion sample of the phone. */
+export function onImu(s: NavState, sample: ImuSample): void {
+  const reading = s.imu.process(sample, s.wheelYaw ? null : speedForImu(s, sample.tUs));
+  watchParking(s, sample, !reading.valid || sample.handled === true);
+  watchStandstill(s, reading);
+  advance(s, sample.tUs, reading.valid ? reading.yawRate : null);
+  if (isHeldParked(s)) eachFilter(s, holdStill);
+  s.lastYaw.tUs = sample.tUs;
+  s.lastYaw.rate = reading.yawRate;
+  s.lastYaw.valid = reading.valid;
+  if (s.standstill && sample.tUs - s.lastBiasUpdateUs >= BIAS_EVERY_US) learnGyroBias(s, reading);
+}
+
+/** Takes a reading of the car's own speed. */
+export function onSpeed(s: NavState, reading: NavSpeed): void {
+  advance(s, reading.tUs, heldYaw(s, reading.tUs));
+  s.lastSpeed = reading;
+  if (Math.abs(reading.rawKph) >= DRIVE_OFF_KPH) s.parked.frozen = null;
+  if (reading.rawKph > 0) {
+    s.parked.stopped = null;
+    endManoeuvre(s);
+  }
+  if (!s.filter) return;
+  const sigma = speedSigma(s, reading);
+  eachFilter(s, s.standstill ? holdStill : ekf => ekf.updateObdSpeed(reading.speedMps, sigma));
+  if (readsZero(s)) s.parked.stopped = standingPose(s);
+}
+
+function eachFilter({ filter, twin }: NavState, apply: (ekf: DrEkf) => void): void {
+  if (filter) apply(filter.ekf);
+  if (twin) apply(twin.ekf);
+}
+
+function holdStill(ekf: DrEkf): void {
+  ekf.updateZeroSpeed(STANDING_SIGMA_MPS);
+}
+
+/** A phone in a car without readings is judged as in one that stands: better to miss a turn than to invent one. */
+function speedForImu(s: NavState, tUs: number): number | null {
+  if (!s.lastSpeed || readsZero(s)) return 0;
+  return freshSpeed(s, tUs) && Math.abs(s.lastSpeed.speedMps);
+}
+
+function watchStandstill(s: NavState, { tUs, quiet }: Readonly<ImuReading>): void {
+  const stopped = readsZero(s) && tUs - s.lastSpeed!.tUs < ZERO_READING_US;
+  if (quiet && stopped) s.quietSinceUs ??= tUs;
+  else s.quietSinceUs = null;
+  s.standstill = s.quietSinceUs !== null && tUs - s.quietSinceUs >= s.config.standstillUs;
+}
+
+/** What the gyro shows of a standing car is its bias. */
+function learnGyroBias(s: NavState, { tUs, windowMeanYaw }: Readonly<ImuReading>): void {
+  s.lastBiasUpdateUs = tUs;
+  if (s.filter) eachFilter(s, ekf => ekf.updateGyroBias(windowMeanYaw, BIAS_SIGMA_RADPS, s.config.gate));
+  else s.rel.bias += BIAS_GAIN * (windowMeanYaw - s.rel.bias);
+}
+
+/** Most cars read 0 while they creep round a car park, so after a turn there the car may be elsewhere. */
+function endManoeuvre(s: NavState): void {
+  const turnedRad = Math.abs(s.standingYaw.manoeuvreRad);
+  if (turnedRad >= MANOEUVRE_RAD && s.filter) {
+    eachFilter(s, ekf => ekf.inflatePosition(MANOEUVRE_M_PER_RAD * turnedRad));
+    s.stats.manoeuvres += 1;
+    if (isMatching(s)) startMapMatch(s);
+  }
+  s.standingYaw.manoeuvreRad = 0;
+}
+
+function speedSigma({ config }: NavState, { source, rawKph }: NavSpeed): number {
+  if (source === 'can') return rawKph === 0 ? config.canZeroSigmaMps : config.canSigmaMps;
+  return rawKph === 0 ? config.obdZeroSigmaMps : config.obdSigmaMps;
+}

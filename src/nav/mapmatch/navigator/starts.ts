@@ -1,0 +1,206 @@
+import { wrapAngle } from '../../geo/angle';
+import { type LatLon, LocalFrame } from '../../geo/frame';
+import { cos, hypot, sin } from '../../geo/portable-math';
+import { DrEkf } from '../ekf';
+import type { NavFix } from '../inputs';
+import { isSatelliteFix } from '../integrity/satellite';
+import { clearDoubt } from './doubt';
+import {
+  isPlacedOffRoads,
+  mapMatchAgrees,
+  startMapMatch,
+  startMapMatchAtAnchor,
+  stopMapMatch,
+} from './map-matching';
+import { mapPose } from './map-start-check';
+import { askMatcher } from './matcher';
+import type { DriverPosition, InitMethod, NavPose } from './records';
+import { type Anchor, freshSpeed, type NavState } from './state';
+import { TrackedFilter } from './tracked-filter';
+
+const START_SPEED_SIGMA_MPS = 0.5;
+
+/** A place with a heading, on the relative track or in the frame. */
+interface Pose {
+  e: number;
+  n: number;
+  psi: number;
+}
+
+/** Lays the relative track onto the frame: turned counter-clockwise by theta, then shifted. */
+export interface Placement {
+  theta: number;
+  tE: number;
+  tN: number;
+}
+
+/** The placement that brings a pose of the relative track onto the same pose in the frame. */
+export function placementAt(rel: Pose, world: Pose): Placement {
+  const theta = wrapAngle(rel.psi - world.psi);
+  const [e, n] = rotate(theta, rel.e, rel.n);
+  return { theta, tE: world.e - e, tN: world.n - n };
+}
+
+function rotate(theta: number, e: number, n: number): [number, number] {
+  return [cos(theta) * e - sin(theta) * n, sin(theta) * e + cos(theta) * n];
+}
+
+/** Starts the filter where the relative track has come to, once it lies on the map. */
+export function startFilter(
+  s: NavState,
+  { theta, tE, tN }: Placement,
+  start: { method: InitMethod; posSigma: number; psiSigma: number },
+): void {
+  const { method, posSigma, psiSigma } = start;
+  const [e, n] = rotate(theta, s.rel.e, s.rel.n);
+  const speed = s.lastTUs === null ? null : freshSpeed(s, s.lastTUs);
+  const ekf = new DrEkf(
+    {
+      east: e + tE,
+      north: n + tN,
+      psi: wrapAngle(s.rel.psi - theta),
+      speed: speed?.speedMps ?? 0,
+      posSigma,
+      psiSigma,
+      speedSigma: START_SPEED_SIGMA_MPS,
+      params: { bw: s.rel.bias, ...s.speedScale },
+    },
+    s.config.ekf,
+  );
+  s.filter = new TrackedFilter(ekf);
+  if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
+  const { prior, odometry } = s.config.mapMatchTwin;
+  s.twin = prior || odometry ? s.filter.clone() : null;
+
+  clearDoubt(s);
+  s.alignPoints = [];
+  s.anchor = null;
+  s.rejectedSat = 0;
+  s.storedPose.unverifiedFromM = null;
+  s.started = { method, tUs: s.lastTUs ?? 0 };
+  s.startedAtM = s.stats.obdDistanceM;
+  if (method === 'user') s.storedPose.offRoadAtM = isPlacedOffRoads(s) ? s.stats.obdDistanceM : null;
+  else if (method !== 'pose') s.storedPose.offRoadAtM = null;
+  s.map.trackingFromM = null;
+  if (method !== 'map' && !mapMatchAgrees(s)) startMapMatch(s);
+}
+
+/** Starts from a pose stored at the end of a drive; false when a filter runs or satellites say otherwise. */
+export function startFromPose(s: NavState, pose: NavPose): boolean {
+  if (s.filter) return false;
+  const frame = s.frame ?? new LocalFrame(pose);
+  const [e, n] = frame.toEnu(pose);
+  if (s.anchor?.sat && isBeyond(s, s.anchor, frame, { e, n, sigma: pose.posSigmaM })) return false;
+
+  adoptFrame(s, frame);
+  const { storedPose } = s;
+  storedPose.offRoadAtM = pose.offRoad ? s.stats.obdDistanceM : null;
+  const { posSigmaM: posSigma, headingSigmaRad: psiSigma } = pose;
+  const placement = placementAt(s.rel, { e, n, psi: pose.headingRad });
+  startFilter(s, placement, { method: 'pose', posSigma, psiSigma });
+  storedPose.unverifiedFromM = s.stats.obdDistanceM;
+  storedPose.coarseRejected = 0;
+  storedPose.doubtedBy = null;
+  return true;
+}
+
+function isBeyond(
+  s: NavState,
+  anchor: Anchor,
+  frame: LocalFrame,
+  place: { e: number; n: number; sigma: number },
+): boolean {
+  const [e, n] = frame.toEnu(anchor.coord);
+  const sigma = hypot(anchor.sigma + anchor.distanceM, place.sigma);
+  return hypot(place.e - e, place.n - n) > Math.sqrt(s.config.gate) * sigma;
+}
+
+/** The driver says where the car is. Without a heading the navigator is anchored there. */
+export function setPosition(s: NavState, position: DriverPosition): void {
+  const { posSigmaM: posSigma, headingRad: psi, headingSigmaRad: psiSigma } = position;
+  s.driverSaidAtM = s.stats.obdDistanceM;
+  dropFilter(s);
+  s.parked.frozen = null;
+  s.storedPose.coarseRejected = 0;
+  s.storedPose.doubtedBy = null;
+  stopMapMatch(s);
+  adoptFrame(s, s.frame ?? new LocalFrame(position));
+  if (psi === undefined || psiSigma === undefined) {
+    s.anchor = newAnchor(s, position, posSigma, true);
+    startMapMatchAtAnchor(s);
+  } else {
+    const [e, n] = s.frame!.toEnu(position);
+    startFilter(s, placementAt(s.rel, { e, n, psi }), { method: 'user', posSigma, psiSigma });
+  }
+}
+
+/** The driver says whether the car is where the stored pose has it; false when nobody asked. */
+export function answerPose(s: NavState, here: boolean): boolean {
+  const { storedPose } = s;
+  if (storedPose.unverifiedFromM === null) return false;
+  if (!here) {
+    if (!storedPose.doubtedBy) return false;
+    s.parked.frozen = null;
+    resetTo(s, storedPose.doubtedBy.fix, storedPose.doubtedBy.sigma);
+    return true;
+  }
+  storedPose.unverifiedFromM = null;
+  storedPose.coarseRejected = 0;
+  storedPose.doubtedBy = null;
+  s.driverSaidAtM = s.stats.obdDistanceM;
+  return true;
+}
+
+/** Gives the filter up and begins again from a fix. */
+export function resetTo(s: NavState, fix: NavFix, sigma: number): void {
+  dropFilter(s);
+  s.anchor = newAnchor(s, fix, sigma, isSatelliteFix(fix));
+  clearDoubt(s);
+  s.stats.resets += 1;
+  stopMapMatch(s);
+  startMapMatchAtAnchor(s);
+}
+
+/** The roads alone have shown where the car is and which way it drives. */
+export function startFromMap(s: NavState): void {
+  const { matcher } = s.map;
+  const pose = askMatcher(s, null, mapPose);
+  if (!matcher || !pose || !s.frame) return;
+  const { mapStartMinPosSigmaM, mapStartMinHeadingSigmaRad, mapStartCurvatureRadPerM } = matcher.config;
+  const { e, n, headingRad, spreadM, headingSpreadRad } = pose;
+  startFilter(s, placementAt(s.rel, { e, n, psi: headingRad }), {
+    method: 'map',
+    posSigma: Math.max(spreadM, mapStartMinPosSigmaM),
+    // Along a spread-out cloud the road may bend.
+    psiSigma: hypot(
+      Math.max(headingSpreadRad, mapStartMinHeadingSigmaRad),
+      spreadM * mapStartCurvatureRadPerM,
+    ),
+  });
+}
+
+export function newAnchor(s: NavState, { lat, lon }: LatLon, sigma: number, sat: boolean): Anchor {
+  return { coord: { lat, lon }, sigma, distanceM: 0, sat, speedKnownUs: s.lastTUs, blind: false };
+}
+
+/** Makes the frame everyone's. */
+export function adoptFrame(s: NavState, frame: LocalFrame): void {
+  if (s.frame === frame) return;
+  s.frame = frame;
+  s.map.graph?.setFrame(frame);
+}
+
+/** What the filter learnt of the car's speed outlives it. */
+function dropFilter(s: NavState): void {
+  if (s.filter) {
+    const { ks, ksVar, so, soVar } = s.filter.ekf.params();
+    s.speedScale = { ks, ksVar, so, soVar };
+  }
+  s.filter = null;
+  s.twin = null;
+  s.parked.stopped = null;
+  s.storedPose.unverifiedFromM = null;
+  s.storedPose.offRoadAtM = null;
+  s.alignPoints = [];
+  s.rejectedSat = 0;
+}

@@ -1,0 +1,269 @@
+import type { LatLon, LocalFrame } from '../../geo/frame';
+import type { AlignPoint } from '../align';
+import { DEFAULT_EKF_CONFIG, type EkfConfig, type EkfParams } from '../ekf';
+import { GnssLagEstimator } from '../gnss-lag';
+import type { RoadGraph } from '../graph/records';
+import { ImuProcessor } from '../imu';
+import type { NavFix, NavSpeed } from '../inputs';
+import { GnssIntegrity } from '../integrity/judge';
+import { OdometryChunker } from '../odometry';
+import type { ParticleFilter } from '../particle-filter';
+import {
+  DEFAULT_NAV_CONFIG,
+  DEFAULT_ROAD_HEADING_CONFIG,
+  DEFAULT_ROAD_POSITION_CONFIG,
+  type NavConfig,
+  type RoadHeadingConfig,
+  type RoadPositionConfig,
+} from './config';
+import { History } from './history';
+import type { Initialization, NavigatorStats, NavPose } from './records';
+import { StandingYaw } from './standing-yaw';
+import type { TrackedFilter } from './tracked-filter';
+
+/** The best place known before there is a heading, and what was driven since. */
+export interface Anchor {
+  coord: LatLon;
+  sigma: number;
+  distanceM: number;
+  /** From satellites or from the driver. */
+  sat: boolean;
+  /** When it was set, or the last time after that the car's speed was known; null before any input. */
+  speedKnownUs: number | null;
+  /** The car may have driven on unseen, so the place says little by now. */
+  blind: boolean;
+}
+
+/** How far a coarse fix lay from the filter that it disagreed with. */
+export interface DoubtingOffset {
+  dE: number;
+  dN: number;
+  reachM: number;
+  narrow: boolean;
+}
+
+/** A road graph that follows the navigator's frame. */
+export interface NavRoadGraph extends RoadGraph {
+  setFrame(frame: LocalFrame): void;
+}
+
+/**
+ * Everything the navigator knows. The modules beside this one each work on their own part of it; distances
+ * ending in `AtM` and `FromM` are readings of the odometer, `stats.obdDistanceM`, unless they say otherwise.
+ */
+export interface NavState {
+  readonly config: NavConfig;
+  readonly ekfConfig: EkfConfig;
+  readonly roadHeading: RoadHeadingConfig;
+  readonly roadPosition: RoadPositionConfig;
+  readonly stats: NavigatorStats;
+  /** Hears why map matching stopped. */
+  readonly onMatcherError: (error: unknown) => void;
+
+  // Time
+  firstTUs: number | null;
+  lastTUs: number | null;
+
+  // The car's speed and the phone's motion
+  lastSpeed: NavSpeed | null;
+  readonly imu: ImuProcessor;
+  /** The last turn rate that the phone measured. */
+  readonly lastYaw: { tUs: number; rate: number; valid: boolean };
+  readonly standingYaw: StandingYaw;
+  quietSinceUs: number | null;
+  standstill: boolean;
+  lastBiasUpdateUs: number;
+  /** Turn rates come from the wheels, through a level phone that is never handled. */
+  wheelYaw: boolean;
+
+  /** Dead reckoning from an arbitrary place and heading, which runs whether or not the true ones are known. */
+  readonly rel: { e: number; n: number; psi: number; bias: number };
+  readonly relHistory: History;
+  trackEpoch: number;
+  trackBroken: boolean;
+
+  // The world
+  frame: LocalFrame | null;
+  filter: TrackedFilter | null;
+  twin: TrackedFilter | null;
+  speedScale: Partial<EkfParams> | null;
+  started: Initialization | null;
+  startedAtM: number;
+
+  // Fixes
+  readonly lag: GnssLagEstimator;
+  readonly integrity: GnssIntegrity;
+  lastFix: NavFix | null;
+  anchor: Anchor | null;
+  alignPoints: AlignPoint[];
+  rejectedSat: number;
+  lastSatAcceptedUs: number;
+
+  /** Coarse fixes that keep disagreeing with the filter. */
+  readonly doubt: { count: number; offsets: DoubtingOffset[]; publishedM: number | null };
+  driverSaidAtM: number | null;
+
+  /** The stored pose from which the filter started, until a fix or the driver confirms it. */
+  readonly storedPose: {
+    unverifiedFromM: number | null;
+    coarseRejected: number;
+    doubtedBy: { fix: NavFix; sigma: number } | null;
+    offRoadAtM: number | null;
+  };
+
+  readonly parked: {
+    engine: 'unknown' | 'running' | 'off';
+    /** The car cannot move, whatever the fixes say. */
+    hold: boolean;
+    /** Taken before a hand or the end of the drive could spoil it. */
+    frozen: NavPose | null;
+    /** Taken at each reading of 0 km/h. */
+    stopped: NavPose | null;
+  };
+
+  readonly odometry: OdometryChunker;
+  readonly map: MapState;
+}
+
+/** The joint between the navigator and its map matcher. Distances here are the odometry chunker's. */
+export interface MapState {
+  graph: NavRoadGraph | null;
+  matcher: ParticleFilter | null;
+  /** From the first road graph on, odometry is gathered. */
+  listening: boolean;
+  /** While the matcher restarts round the filter: how many of the filter's sigmas it starts with. */
+  restartScale: number | null;
+  offRoadFromM: number | null;
+
+  // Finding the heading from the roads, while there is no filter
+  trackingFromM: number | null;
+  nextStartCheckM: number;
+  startDue: boolean;
+
+  // Correcting the filter from the roads
+  nextRoadHeadingM: number;
+  nextRoadPositionM: number;
+  /** Distance and turn at each chunk of the last stretch. */
+  turnLog: { distanceM: number; turnRad: number }[];
+  lastTurnM: number;
+  /** The turn that has already told how far along its road the car is. */
+  alongFromTurnM: number | null;
+
+  /** The road on which the heaviest cluster was last drawn. */
+  snapEdge: number | null;
+}
+
+export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error: unknown) => void): NavState {
+  const config = { ...DEFAULT_NAV_CONFIG, ...partial };
+  return {
+    config,
+    ekfConfig: { ...DEFAULT_EKF_CONFIG, ...config.ekf },
+    roadHeading: { ...DEFAULT_ROAD_HEADING_CONFIG, ...config.roadHeading },
+    roadPosition: { ...DEFAULT_ROAD_POSITION_CONFIG, ...config.roadPosition },
+    stats: {
+      imuInvalidS: 0,
+      standstillS: 0,
+      obdDistanceM: 0,
+      unknownSpeedS: 0,
+      resets: 0,
+      roadHeadingAccepted: 0,
+      roadHeadingRejected: 0,
+      roadPositionAccepted: 0,
+      roadPositionRejected: 0,
+      relocations: 0,
+      lostTurns: 0,
+      manoeuvres: 0,
+    },
+    onMatcherError,
+    firstTUs: null,
+    lastTUs: null,
+    lastSpeed: null,
+    imu: new ImuProcessor(config.imu),
+    lastYaw: { tUs: Number.NEGATIVE_INFINITY, rate: 0, valid: false },
+    standingYaw: new StandingYaw(config.standingYawDelayUs),
+    quietSinceUs: null,
+    standstill: false,
+    lastBiasUpdateUs: Number.NEGATIVE_INFINITY,
+    wheelYaw: false,
+    rel: { e: 0, n: 0, psi: 0, bias: 0 },
+    relHistory: new History(),
+    trackEpoch: 0,
+    trackBroken: true,
+    frame: null,
+    filter: null,
+    twin: null,
+    speedScale: null,
+    started: null,
+    startedAtM: 0,
+    lag: new GnssLagEstimator(config.gnssLag),
+    integrity: new GnssIntegrity(config.integrity),
+    lastFix: null,
+    anchor: null,
+    alignPoints: [],
+    rejectedSat: 0,
+    lastSatAcceptedUs: Number.NEGATIVE_INFINITY,
+    doubt: { count: 0, offsets: [], publishedM: null },
+    driverSaidAtM: null,
+    storedPose: { unverifiedFromM: null, coarseRejected: 0, doubtedBy: null, offRoadAtM: null },
+    parked: { engine: 'unknown', hold: false, frozen: null, stopped: null },
+    odometry: new OdometryChunker(),
+    map: {
+      graph: null,
+      matcher: null,
+      listening: false,
+      restartScale: null,
+      offRoadFromM: null,
+      trackingFromM: null,
+      nextStartCheckM: 0,
+      startDue: false,
+      nextRoadHeadingM: 0,
+      nextRoadPositionM: 0,
+      turnLog: [],
+      lastTurnM: 0,
+      alongFromTurnM: null,
+      snapEdge: null,
+    },
+  };
+}
+
+/** The last speed reading, unless it is too old to say anything about that time. */
+export function freshSpeed(s: NavState, tUs: number): NavSpeed | null {
+  return s.lastSpeed && tUs - s.lastSpeed.tUs < s.config.obdStaleUs ? s.lastSpeed : null;
+}
+
+/** The car's last reading said 0 km/h, however long ago. */
+export function readsZero(s: NavState): boolean {
+  return s.lastSpeed?.rawKph === 0;
+}
+
+/** The turn rate to carry on with between two motion samples; null when nobody knows it. */
+export function heldYaw({ lastYaw }: NavState, tUs: number): number | null {
+  return lastYaw.valid && tUs - lastYaw.tUs < 200_000 ? lastYaw.rate : null;
+}
+
+/** Driven since the last trusted satellite fix; undefined before the first. */
+export function sinceTrustedM(s: NavState): number | undefined {
+  const { lastTrustedDistanceM } = s.integrity;
+  return lastTrustedDistanceM === undefined ? undefined : s.stats.obdDistanceM - lastTrustedDistanceM;
+}
+
+/** Whether the car has driven less than `withinM` since an event; false when it never came. */
+export function recently(s: NavState, eventAtM: number | null, withinM: number): boolean {
+  return eventAtM !== null && s.stats.obdDistanceM - eventAtM < withinM;
+}
+
+/** Seconds by which fixes lag. */
+export function gnssLagS(s: NavState): number {
+  const estimate = s.config.estimateGnssLag ? s.lag.estimate() : null;
+  return estimate?.lagS ?? s.config.gnssLagS;
+}
+
+/** The filter rests on a stored pose that nothing has confirmed yet. */
+export function restsOnStoredPose(s: NavState): boolean {
+  return recently(s, s.storedPose.unverifiedFromM, 1);
+}
+
+/** rad per √s, of the turn rate in use. */
+export function gyroNoise({ wheelYaw, config, ekfConfig }: NavState): number {
+  return wheelYaw ? config.wheelYawNoise : ekfConfig.gyroNoise;
+}

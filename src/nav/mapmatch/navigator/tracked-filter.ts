@@ -1,0 +1,36 @@
+import type { DrEkf } from '../ekf';
+import { History, type Motion } from './history';
+
+/** A filter and where it was over the last seconds. */
+export class TrackedFilter {
+  constructor(
+    readonly ekf: DrEkf,
+    private readonly history = new History(),
+  ) {}
+
+  predict(tUs: number, dtS: number, yawRate: number | null, gyroNoise: number): void {
+    this.ekf.predict(dtS, yawRate, gyroNoise);
+    this.remember(tUs);
+  }
+
+  remember(tUs: number): void {
+    const { east, north, psi, speed } = this.ekf;
+    this.history.push(tUs, east, north, psi, speed);
+  }
+
+  /** The filter's state at a time of the last seconds, as it was then. */
+  at(tUs: number): Motion {
+    const { east: e, north: n, psi, speed } = this.ekf;
+    return this.history.at(tUs) ?? { e, n, psi, speed };
+  }
+
+  /** Follows the frame's origin, which moved by (dE, dN). */
+  shift(dE: number, dN: number): void {
+    this.ekf.shift(dE, dN);
+    this.history.shift(dE, dN);
+  }
+
+  clone(): TrackedFilter {
+    return new TrackedFilter(this.ekf.clone(), this.history.copy());
+  }
+}
