@@ -1,6 +1,7 @@
 import { compassAngle } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
 import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particle-filter';
+import type { Cluster } from '../particles/clusters';
 import { SQRT_68 } from './config';
 import { isAtOffRoadSpot } from './map-matching';
 import { askMatcher } from './matcher';
@@ -57,8 +58,7 @@ function mapView(s: NavState, frame: LocalFrame): MapMatchOutput | null {
     return {
       ...output,
       clusters: clusters.map((cluster, i) => {
-        const { e, n, ...rest } = cluster;
-        const view: MapMatchCluster = { ...rest, ...frame.toCoordinate(e, n) };
+        const view = inDegrees(cluster, frame);
         const road = cluster.edge === null ? roadNear(s, matcher, cluster) : null;
         if (!road) return view;
         if (i === 0) s.map.snapEdge = road.edge;
@@ -67,6 +67,13 @@ function mapView(s: NavState, frame: LocalFrame): MapMatchOutput | null {
       roads: matcher.roadWeights(),
     };
   });
+}
+
+/** Field by field: spreading these few records would cost more than all of dead reckoning. */
+function inDegrees(cluster: Cluster, frame: LocalFrame): MapMatchCluster {
+  const { lat, lon } = frame.toCoordinate(cluster.e, cluster.n);
+  const { weight, headingRad, headingSpreadRad, spreadM, covariance, edge, particles } = cluster;
+  return { weight, lat, lon, headingRad, headingSpreadRad, spreadM, covariance, edge, particles };
 }
 
 /** A cluster off the roads is drawn on the road that it most likely follows; the others lie on theirs already. */

@@ -1,0 +1,97 @@
+/** How far the dot is off without satellites, in simulated city drives and in a recorded minute. */
+import { join } from 'node:path';
+import { bearingRad, haversineM } from '../src/nav/geo/geodesy';
+import type { AccuracyTask, Reading, Way } from './accuracyDrive';
+import { inParallel } from './parallel';
+import { integratePlainly } from './plainIntegration';
+import { inOrder, recordedMinute } from './recordedMinute';
+import { replay } from './replay';
+import { CITIES } from './roads';
+import { table } from './table';
+
+const DRIVES_PER_CITY = 8;
+
+const WAYS: Record<Way, string> = {
+  plain: 'plain integration',
+  alone: 'dead reckoning',
+  roads: 'with the road graph',
+};
+
+export default async function accuracy(): Promise<void> {
+  await simulatedDrives();
+  recorded();
+}
+
+async function simulatedDrives(): Promise<void> {
+  const speeds = ['obd', 'wheels'] as const;
+  const tasks = speeds.flatMap(speed =>
+    CITIES.flatMap(city =>
+      Array.from({ length: DRIVES_PER_CITY }, (_, i): AccuracyTask => ({ city, speed, seed: i + 1 })),
+    ),
+  );
+  const drives = await inParallel<AccuracyTask, Reading[]>(
+    join(import.meta.dirname, 'accuracyDrive.ts'),
+    tasks,
+  );
+  const rows = speeds.flatMap(speed =>
+    drives[0].flatMap(({ minutes }, m) => {
+      const readings = drives.filter((_, i) => tasks[i].speed === speed).map(drive => drive[m]);
+      return (Object.keys(WAYS) as Way[]).map(way => {
+        const errors = readings.map(({ errorM }) => errorM[way]);
+        const shares = readings.map(({ errorM, drivenM }) => errorM[way] / drivenM);
+        const onRoad = readings.reduce((sum, reading) => sum + reading.onRoad[way], 0) / readings.length;
+        return {
+          'car speed': speed === 'obd' ? 'OBD, whole km/h' : 'four wheels',
+          'no fix for': `${minutes} min`,
+          position: WAYS[way],
+          median: metres(quantile(errors, 0.5)),
+          '90 %': metres(quantile(errors, 0.9)),
+          'of the way': percent(quantile(shares, 0.5), 1),
+          'on the true road': percent(onRoad, 0),
+        };
+      });
+    }),
+  );
+  table(`Position error without satellites, ${2 * DRIVES_PER_CITY} drives in ${CITIES.join(' and ')}`, rows);
+}
+
+/** The recorded receiver reports its speed at once, unlike a phone's. */
+const CAR_RECEIVER = { gnssSpeedLagS: 0 };
+
+function recorded(): void {
+  const { motion, obd, wheels, fixes, truth } = recordedMinute();
+  const [start, end] = [truth[0], truth[truth.length - 1]];
+  const headingRad = bearingRad(start, truth[10]);
+  const position = { ...start, headingRad, posSigmaM: 3, headingSigmaRad: 0.02 };
+  const miss = (inputs: ReturnType<typeof inOrder>, options: Omit<Parameters<typeof replay>[1], 'roads'>) =>
+    metres(haversineM(replay(inputs, { roads: null, config: CAR_RECEIVER, ...options }).estimate()!, end));
+  const halfway = fixes.filter(({ tUs }) => tUs < start.tUs + 30e6);
+
+  table(
+    'End error on a recorded minute, 1.0 km, no road graph',
+    [
+      ['OBD, whole km/h', obd, false],
+      ['four wheels', wheels, true],
+    ].map(([speed, readings, wheelYaw]) => {
+      const inputs = inOrder(motion, readings as typeof obd);
+      return {
+        'car speed': speed as string,
+        'plain integration': metres(haversineM(integratePlainly(inputs, { ...start, headingRad }), end)),
+        'dead reckoning': miss(inputs, { position, wheelYaw: wheelYaw as boolean }),
+        'after 30 s with fixes': miss(inOrder(inputs, halfway), { wheelYaw: wheelYaw as boolean }),
+      };
+    }),
+  );
+}
+
+function quantile(values: number[], share: number): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(share * (values.length - 1))];
+}
+
+function metres(value: number): string {
+  return `${value < 10 ? value.toFixed(1) : value.toFixed(0)} m`;
+}
+
+function percent(share: number, digits: number): string {
+  return `${(100 * share).toFixed(digits)} %`;
+}

@@ -1,0 +1,61 @@
+import type { LatLon } from '../src/nav/geo/frame';
+import type { TiledRoadGraph } from '../src/nav/mapmatch/graph/road-graph';
+import { LocalNavigatorHost } from '../src/nav/mapmatch/host/local-host';
+import type { NavInput } from '../src/nav/mapmatch/host/navigator-host';
+import type { Navigator } from '../src/nav/mapmatch/navigator';
+import type { NavConfig } from '../src/nav/mapmatch/navigator/config';
+import type { DriverPosition, NavigatorEstimate } from '../src/nav/mapmatch/navigator/records';
+import { wrap } from '../src/nav/mapmatch/particles/angles';
+
+/** Inputs are handed over in batches, and the position is read after each, as on the phone. */
+const BATCH_US = 100_000;
+/** Wheel samples arrive at once, while everything else waits this long to be put in order. */
+const REORDER_US = 500_000;
+
+export interface ReplayOptions {
+  config?: Partial<NavConfig>;
+  roads: TiledRoadGraph | null;
+  /** Turn by the rear wheels instead of the phone's gyro. */
+  wheelYaw?: boolean;
+  /** Where the driver says the car is after the first batch, when its speed is known. */
+  position?: DriverPosition;
+  onBatch?(tUs: number, estimate: NavigatorEstimate | null): void;
+}
+
+/** Feeds a drive to a new navigator. */
+export function replay(inputs: readonly NavInput[], options: ReplayOptions): Navigator {
+  const host = new LocalNavigatorHost();
+  host.setWheelYaw(options.wheelYaw ?? false);
+  host.create(options.config ?? {}, 'engine-running');
+  host.setRoadGraph(options.roads && { graph: options.roads });
+  const nav = host.nav!;
+  const wheels = inputs.filter(input => 'wheels' in input);
+  let arrived = 0;
+  let fed = 0;
+  while (fed < inputs.length) {
+    const untilUs = inputs[fed].tUs + BATCH_US;
+    for (; arrived < wheels.length && wheels[arrived].tUs < untilUs + REORDER_US; arrived++) {
+      host.addWheels(wheels[arrived].wheels);
+    }
+    const from = fed;
+    while (fed < inputs.length && inputs[fed].tUs < untilUs) fed++;
+    host.feed(inputs.slice(from, fed), ignore, ignore);
+    if (from === 0 && options.position) host.setPosition(options.position);
+    const estimate = nav.estimate();
+    options.onBatch?.(inputs[fed - 1].tUs, estimate);
+  }
+  return nav;
+}
+
+function ignore(): void {}
+
+/** Where the app draws the car: on the likeliest road that runs its way, else where dead reckoning has it. */
+export function dotOf(estimate: NavigatorEstimate): LatLon {
+  const { mapMatch } = estimate;
+  if (estimate.mode !== 'dr' || !mapMatch || !['tracking', 'multimodal'].includes(mapMatch.state))
+    return estimate;
+  const onItsWay = mapMatch.clusters.find(
+    cluster => Math.abs(wrap(cluster.headingRad - estimate.headingRad)) <= Math.PI / 2,
+  );
+  return onItsWay ?? mapMatch.clusters[0] ?? estimate;
+}

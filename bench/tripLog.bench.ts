@@ -1,0 +1,129 @@
+/** What recording costs while driving, and what packing all trips does to guidance and voice. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { nextTurn } from '../src/platform/clock';
+import type { NavEstimateRow } from '../src/triplog/rows';
+import { openStorage } from '../src/triplog/testing/nodeDisk';
+import { createTripFiles } from '../src/triplog/tripFiles';
+import { TripLogWriter } from '../src/triplog/ulog/writer';
+import { crc32 } from '../src/triplog/zip';
+import type { MotionRow } from '../src/vehicle/sensors/records';
+import { table } from './table';
+
+const MIB = 1024 * 1024;
+const MINUTE_S = 60;
+const PER_SECOND = { motion: 100, can: 400, nav: 10 };
+const CHECKED_MIB = 1024;
+const TRIPS = 8;
+const TRIP_MIB = 32;
+
+export default async function tripLog(): Promise<void> {
+  minuteOfRecording();
+  checksum();
+  await archive();
+}
+
+function minuteOfRecording(): void {
+  recordMinute();
+  const { ms, bytes } = recordMinute();
+  table(
+    `A minute of recording: ${Object.values(PER_SECOND).join(', ')} motion, CAN and navigation rows a second`,
+    [
+      {
+        took: `${ms.toFixed(0)} ms`,
+        'of one core': `${((100 * ms) / (MINUTE_S * 1000)).toFixed(2)} %`,
+        file: `${(bytes / 1e6).toFixed(1)} MB`,
+      },
+    ],
+  );
+}
+
+function recordMinute(): { ms: number; bytes: number } {
+  const start = performance.now();
+  const writer = new TripLogWriter({ write() {}, close() {} }, { startUs: 0, utcUs: 0, info: {} });
+  const motion: MotionRow = {
+    ...{ timestampUs: 0, gyro: [0.1, 0.2, 0.3], userAccel: [1, 2, 3] },
+    ...{ gravity: [0, 0, -9.81], attitude: [1, 0, 0, 0] },
+  };
+  const data = [1, 2, 3, 4, 5, 6, 7, 8];
+  const estimate: NavEstimateRow = {
+    ...{ timestampUs: 0, latDeg: 50.45, lonDeg: 30.52, accuracyM: 5, headingRad: 1, headingSigmaRad: 0.1 },
+    ...{ speedMps: 14, speedScale: 1, gnssLagS: 0.3, behindUs: 300_000 },
+    ...{ mode: 'dr', source: 'dr', trust: 'TRUSTED', parkedPose: 'none' },
+  };
+  const each = (count: number, startUs: number, write: (timestampUs: number) => void) => {
+    for (let i = 0; i < count; i++) write(startUs + (i * 1e6) / count);
+  };
+  for (let second = 0; second < MINUTE_S; second++) {
+    const startUs = second * 1e6;
+    each(PER_SECOND.motion, startUs, timestampUs => writer.imuMotion({ ...motion, timestampUs }));
+    each(PER_SECOND.can, startUs, timestampUs => writer.canFrame({ timestampUs, id: 0x215, data }));
+    each(PER_SECOND.nav, startUs, timestampUs => writer.navEstimate({ ...estimate, timestampUs }));
+    writer.tick(startUs + 1e6, startUs);
+  }
+  writer.close();
+  return { ms: performance.now() - start, bytes: writer.bytesWritten };
+}
+
+function checksum(): void {
+  const block = Uint8Array.from({ length: MIB }, (_, i) => (i * i) >> 3);
+  const run = (blocks: number) => {
+    const start = performance.now();
+    let crc = 0;
+    for (let i = 0; i < blocks; i++) crc = crc32(block, crc);
+    return performance.now() - start;
+  };
+  run(32);
+  const speed = (CHECKED_MIB * MIB) / 1e3 / run(CHECKED_MIB);
+  table('Checksum over 1 GB', [{ speed: `${speed.toFixed(0)} MB/s` }]);
+}
+
+/** Here every file call is a plain one; in the browser it also crosses to the file worker. */
+async function archive(): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'vurov-'));
+  try {
+    const { files } = openStorage(folder);
+    const trips = createTripFiles(files);
+    const names = Array.from({ length: TRIPS }, (_, i) => `${i}.ulg`);
+    for (const name of names) {
+      const file = trips.create(name);
+      for (let i = 0; i < TRIP_MIB; i++) file.write(new Uint8Array(MIB));
+      file.close();
+    }
+    const start = performance.now();
+    const pauses = watchTurns();
+    await trips.archive(
+      'trips.zip',
+      names.map(name => ({ name, modified: new Date() })),
+    );
+    table(`Packing ${TRIPS} trips of ${TRIP_MIB} MB`, [
+      {
+        took: `${(performance.now() - start).toFixed(0)} ms`,
+        'longest hold-up of the app': `${pauses.longestMs().toFixed(1)} ms`,
+      },
+    ]);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+/** Takes every other turn, and tells how long it once had to wait for it. */
+function watchTurns(): { longestMs(): number } {
+  let longestMs = 0;
+  let going = true;
+  let last = performance.now();
+  const turn = () => {
+    const now = performance.now();
+    longestMs = Math.max(longestMs, now - last);
+    last = now;
+    if (going) nextTurn(turn);
+  };
+  nextTurn(turn);
+  return {
+    longestMs() {
+      going = false;
+      return longestMs;
+    },
+  };
+}

@@ -1,0 +1,119 @@
+import { wrap } from './angles';
+import { clamp } from './arithmetic';
+import { findClusters } from './clusters';
+import { edgeLength, headingAlong, nearerDirection, putOnRoad } from './placing';
+import { reinjectInRegion } from './search-region';
+import type { FilterState } from './state';
+import { Particles } from './store';
+import { neutralHistory } from './turns';
+import { evenOut } from './weights';
+
+/** Resamples when too few particles carry the weight, or the cloud has lost a part it needs. */
+export function maybeResample(s: FilterState): void {
+  const { p, config } = s;
+  let squares = 0;
+  let offRoad = 0;
+  for (let i = 0; i < p.size; i++) {
+    const w = p.w[i];
+    squares += w * w;
+    if (p.offRoad[i] === 1) offRoad += w;
+  }
+  const degenerate = 1 / squares < p.size / 2;
+  const oversized = s.resolved && p.size !== config.particles;
+  if (degenerate || oversized || offRoad < config.offRoadMinWeight) resample(s);
+}
+
+function resample(s: FilterState): void {
+  const { config, random } = s;
+  drawByWeight(s, s.resolved ? config.particles : s.p.size);
+  const { p } = s;
+  for (let i = 0; i < p.size; i++) p.dks[i] += config.dksJitter * random.gauss();
+
+  // At speed a car is on a road: whoever is beside one is brought back, and nobody is sent away.
+  const { fullMps, factor } = config.offRoadSpeed;
+  const recovering = s.resolved && factor > 1 && s.speedMps >= fullMps;
+  if (!recovering) keepOffRoad(s, Math.ceil(config.offRoadShare * p.size));
+  const share = recovering ? 1 : config.onRoadShare;
+  const radiusM = recovering ? config.onRoadRecoverProjectM : config.onRoadProjectM;
+  keepOnRoad(s, Math.ceil(share * p.size), radiusM);
+  reinjectNearClusters(s);
+  if (!s.resolved) reinjectInRegion(s);
+  s.output = null;
+}
+
+/** Systematic: one draw, then even steps through the summed weights. */
+function drawByWeight(s: FilterState, count: number): void {
+  const source = s.p;
+  const target = s.spare.size === count ? s.spare : new Particles(count);
+  const step = 1 / count;
+  let wanted = s.random.uniform() * step;
+  let from = 0;
+  let sum = source.w[0];
+  for (let to = 0; to < count; to++) {
+    while (sum < wanted && from < source.size - 1) sum += source.w[++from];
+    target.copy(source, from, to);
+    wanted += step;
+  }
+  evenOut(target);
+  s.p = target;
+  s.spare = source;
+}
+
+function countOffRoad({ offRoad, size }: Particles): number {
+  let count = 0;
+  for (let i = 0; i < size; i++) count += offRoad[i];
+  return count;
+}
+
+function keepOffRoad({ p, random }: FilterState, wanted: number): void {
+  let offRoad = countOffRoad(p);
+  for (let tries = 4 * p.size; tries > 0 && offRoad < wanted; tries--) {
+    const i = random.index(p.size);
+    if (p.offRoad[i] === 1) continue;
+    p.offRoad[i] = 1;
+    offRoad++;
+  }
+}
+
+function keepOnRoad(s: FilterState, wanted: number, radiusM: number): void {
+  const { p, random } = s;
+  let onRoad = p.size - countOffRoad(p);
+  for (let tries = 2 * wanted; tries > 0 && onRoad < wanted; tries--) {
+    const i = random.index(p.size);
+    if (p.offRoad[i] === 1 && projectToRoad(s, i, radiusM)) onRoad++;
+  }
+}
+
+function projectToRoad(s: FilterState, i: number, radiusM: number): boolean {
+  const { p, config } = s;
+  for (const road of s.graph.edgesNear(p.e[i], p.n[i], radiusM).slice(0, 4)) {
+    const dir = nearerDirection(road.headingRad, p.psi[i]);
+    const turn = Math.abs(wrap(headingAlong(road.headingRad, dir) - p.psi[i]));
+    if (turn > config.onRoadProjectHeadingRad) continue;
+    putOnRoad(p, i, { edge: road.edge, dir, offset: road.alongM });
+    neutralHistory(s, i);
+    return true;
+  }
+  return false;
+}
+
+/** A few particles on any road beside the likely places, in case the car is on the other of two parallels. */
+function reinjectNearClusters(s: FilterState): void {
+  const { p, config, random } = s;
+  const count = Math.round(config.reinjectShare * p.size);
+  if (count === 0) return;
+  const places = findClusters(s)
+    .slice(0, 3)
+    .map(({ e, n }) => s.graph.edgesNear(e, n, config.clusterRadiusM));
+  if (places.length === 0) return;
+  for (let k = 0; k < count; k++) {
+    const roads = places[random.index(places.length)];
+    if (roads.length === 0) continue;
+    const { edge, alongM } = roads[random.index(roads.length)];
+    const i = random.index(p.size);
+    const dir = random.uniform() < 0.5 ? 1 : -1;
+    const shift = (config.clusterRadiusM / 2) * (2 * random.uniform() - 1);
+    putOnRoad(p, i, { edge, dir, offset: clamp(alongM + shift, 0, edgeLength(edge)) });
+    neutralHistory(s, i);
+  }
+}

@@ -1,0 +1,111 @@
+import type { RoadExit, RoadGraph } from '../graph/records';
+import type { MapMatchConfig } from './config';
+import type { FilterOutput } from './output';
+import { Rng } from './rng';
+import { Particles } from './store';
+import { TurnLog } from './turn-log';
+
+export interface Circle {
+  e: number;
+  n: number;
+  radiusM: number;
+}
+
+/** The part of one road that lies in a circle: metres along its edge. */
+export interface RoadSpan {
+  edge: number;
+  fromM: number;
+  toM: number;
+}
+
+/** All roads in a circle, laid end to end. */
+export interface RoadSpans {
+  circle: Circle;
+  spans: RoadSpan[];
+  /** Length of the spans before each. */
+  starts: number[];
+  totalM: number;
+}
+
+/** The ways on from one edge in one direction, with the running sum of their probabilities. */
+export interface ExitChoice {
+  exits: RoadExit[];
+  shares: number[];
+}
+
+/** Everything the filter knows; each module beside this one works on its own part of it. */
+export interface FilterState {
+  readonly graph: RoadGraph;
+  readonly config: MapMatchConfig;
+  readonly random: Rng;
+
+  p: Particles;
+  /** Resampling writes here, then the two stores change places. */
+  spare: Particles;
+  active: boolean;
+  /** False from a start with unknown heading until the car was found on one road. */
+  resolved: boolean;
+
+  /** Where an unresolved start searches, and the odometer when that was last said. */
+  region: (Circle & { atM: number }) | null;
+  regionSpans: RoadSpans | null;
+
+  // The odometer: running totals of the chunks, turns clockwise.
+  distanceM: number;
+  turnRad: number;
+  turnVarSum: number;
+  speedMps: number;
+  lastYawUnknownM: number;
+  readonly recentTurns: TurnLog;
+
+  /** The odometer when car and roads were last compared. */
+  anchorM: number;
+  anchorTurnRad: number;
+  anchorVar: number;
+  /** The odometer when the car last drove straight. */
+  straightM: number;
+  straightTurnRad: number;
+  lostTurn: boolean;
+
+  nextEvalM: number;
+  nextWorkingSetM: number;
+  lastFixM: number;
+  lastCoarseM: number;
+  movedSinceEval: boolean;
+
+  output: FilterOutput | null;
+  readonly exitCache: Map<number, ExitChoice>;
+}
+
+export function newState(graph: RoadGraph, config: MapMatchConfig): FilterState {
+  return {
+    graph,
+    config,
+    random: new Rng(config.seed),
+    p: new Particles(config.particles),
+    spare: new Particles(config.particles),
+    active: false,
+    resolved: true,
+    region: null,
+    regionSpans: null,
+    distanceM: 0,
+    turnRad: 0,
+    turnVarSum: 0,
+    speedMps: 0,
+    lastYawUnknownM: Number.NEGATIVE_INFINITY,
+    recentTurns: new TurnLog(),
+    anchorM: 0,
+    anchorTurnRad: 0,
+    anchorVar: 0,
+    straightM: 0,
+    straightTurnRad: 0,
+    lostTurn: false,
+    nextEvalM: 0,
+    nextWorkingSetM: 0,
+    lastFixM: Number.NEGATIVE_INFINITY,
+    lastCoarseM: Number.NEGATIVE_INFINITY,
+    movedSinceEval: false,
+    output: null,
+    exitCache: new Map(),
+  };
+}

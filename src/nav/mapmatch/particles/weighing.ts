@@ -1,0 +1,126 @@
+import { cos, exp, log, sin } from '../../geo/portable-math';
+import { wrap } from './angles';
+import { clamp, square } from './arithmetic';
+import { maybeResample } from './resampling';
+import type { FilterPrior } from './starts';
+import type { FilterState } from './state';
+import { isStraight, setAnchor, setStraight } from './turns';
+import { normalize } from './weights';
+
+export interface FilterFix {
+  e: number;
+  n: number;
+  sigmaM: number;
+  /** From Wi-Fi or a cell, not from satellites. */
+  coarse: boolean;
+  /** How long before now the car was there. */
+  lagS: number;
+}
+
+/** Weighs the cloud by a fix. False when the fix lies far from every particle: the car was lost. */
+export function weighByFix(s: FilterState, fix: FilterFix): boolean {
+  const { p, config } = s;
+  if (isTooSoon(s, fix)) return true;
+  const sigma = fix.coarse
+    ? fix.sigmaM * config.coarseInflation
+    : Math.sqrt(square(fix.sigmaM) + square(config.laneSigmaM));
+  const outlier = fix.coarse ? config.coarseOutlier : 0;
+  const leadM = s.speedMps * fix.lagS;
+  let nearest = Number.POSITIVE_INFINITY;
+  for (let i = 0; i < p.size; i++) {
+    const de = p.e[i] - leadM * sin(p.psi[i]) - fix.e;
+    const dn = p.n[i] - leadM * cos(p.psi[i]) - fix.n;
+    const away = Math.sqrt(de * de + dn * dn);
+    if (away < nearest) nearest = away;
+    const counted = p.offRoad[i] === 1 ? away : Math.max(0, away - config.laneHalfWidthM);
+    const fit = -0.5 * square(counted / sigma);
+    p.logw[i] += outlier > 0 ? log(outlier + (1 - outlier) * exp(fit)) : fit;
+  }
+  if (nearest > config.lostSigmas * sigma + config.laneHalfWidthM) return false;
+  normalize(p);
+  maybeResample(s);
+  s.output = null;
+  return true;
+}
+
+/** Fixes close together share their errors, so only one of them counts. */
+function isTooSoon(s: FilterState, fix: FilterFix): boolean {
+  const { coarseSpacingM, fixSpacingM } = s.config;
+  if (fix.coarse) {
+    if (s.distanceM - s.lastCoarseM < coarseSpacingM) return true;
+    s.lastCoarseM = s.distanceM;
+  } else {
+    if (s.distanceM - s.lastFixM < fixSpacingM) return true;
+    s.lastFixM = s.distanceM;
+  }
+  return false;
+}
+
+/** Weighs the cloud by how the roads turned against how the car turned, and by the dead-reckoned pose. */
+export function weighByRoad(s: FilterState, prior: FilterPrior | null, stopped: boolean): void {
+  const { p, config } = s;
+  s.movedSinceEval = false;
+  const straight = stopped || isStraight(s);
+  const compare = straight || s.distanceM - s.anchorM >= config.maxCompareM;
+  const byTurn = compare && s.lastYawUnknownM < s.anchorM;
+
+  const carTurn = s.turnRad - s.anchorTurnRad;
+  const missing = (straight ? config.turnShare : config.curveShare) * Math.abs(carTurn);
+  const turnVar = Math.max(0, s.turnVarSum - s.anchorVar) + square(config.roadSigmaRad) + square(missing);
+  const penalty = offRoadPenalty(s);
+  if (straight && !stopped) checkLostTurn(s);
+
+  for (let i = 0; i < p.size; i++) {
+    if (p.offRoad[i] === 1) {
+      p.logw[i] += penalty;
+    } else if (byTurn) {
+      const mismatch = wrap(carTurn - (p.roadTurn[i] - p.anchorTurn[i]));
+      p.logw[i] -= (0.5 * mismatch * mismatch) / turnVar;
+    }
+    if (compare) p.anchorTurn[i] = p.roadTurn[i];
+    if (straight) p.straightTurn[i] = p.roadTurn[i];
+  }
+  if (prior) weighByPrior(s, prior, straight);
+  if (compare) setAnchor(s);
+  if (straight) setStraight(s);
+  normalize(p);
+  maybeResample(s);
+}
+
+/** The heading only counts on a straight: in a bend, road and car differ by where along it each one is. */
+function weighByPrior({ p, config }: FilterState, prior: FilterPrior, straight: boolean): void {
+  const headingVar = square(config.absHeadingInflation * prior.psiSigma) + square(config.roadSigmaRad);
+  const positionVar = square(
+    Math.max(config.ekfPositionInflation * prior.posSigma, config.ekfPositionFloorM),
+  );
+  const byHeading = straight ? (0.5 * config.absHeadingScale) / headingVar : 0;
+  const byPosition = (0.5 * config.ekfPositionScale) / positionVar;
+  for (let i = 0; i < p.size; i++) {
+    const turned = wrap(p.psi[i] - prior.psi);
+    const de = p.e[i] - prior.e;
+    const dn = p.n[i] - prior.n;
+    p.logw[i] -= byHeading * turned * turned + byPosition * (de * de + dn * dn);
+  }
+}
+
+/** Being off the roads is likely in a yard and absurd at speed. Before the car is found it is neither. */
+function offRoadPenalty({ config, resolved, speedMps }: FilterState): number {
+  const { freeMps, fullMps, factor } = config.offRoadSpeed;
+  const fast = resolved ? clamp((speedMps - freeMps) / (fullMps - freeMps), 0, 1) : 0;
+  return config.offRoadLogPenalty * (1 + (factor - 1) * fast);
+}
+
+/** Marks a turn of the car, complete by now, that hardly any particle found a road for. */
+function checkLostTurn(s: FilterState): void {
+  const { p, config } = s;
+  const carTurn = s.turnRad - s.straightTurnRad;
+  if (config.lostTurnRad <= 0 || !s.resolved || Math.abs(carTurn) < config.lostTurnRad) return;
+  if (s.lastYawUnknownM >= s.straightM || s.speedMps < config.offRoadSpeed.freeMps) return;
+  let matching = 0;
+  for (let i = 0; i < p.size; i++) {
+    if (p.offRoad[i] === 1) continue;
+    const mismatch = wrap(carTurn - (p.roadTurn[i] - p.straightTurn[i]));
+    if (Math.abs(mismatch) <= config.lostTurnMatchRad) matching += p.w[i];
+  }
+  if (matching < config.lostTurnShare) s.lostTurn = true;
+}

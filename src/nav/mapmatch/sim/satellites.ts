@@ -1,0 +1,106 @@
+import type { LatLon } from '../../geo/frame';
+import type { NavFix } from '../inputs';
+import type { Rng } from '../particles/rng';
+import { RATE_HZ, type TrueMotion } from './motion';
+
+/** What happens to the signals, from and to in seconds since the drive began. */
+export type Interference = { fromS: number; toS: number } & (
+  | { kind: 'jammed' }
+  /** Every receiver around believes to stand at one far place. */
+  | { kind: 'spoofed'; to: LatLon }
+  /** The fixes leave the car slowly and smoothly. */
+  | { kind: 'dragged'; headingRad: number; speedMps: number }
+);
+
+export const DEFAULT_SATELLITES = {
+  /** Error that lasts while the car passes the same houses, m, one sigma east and north. */
+  slowSigmaM: 2.5,
+  slowS: 40,
+  /** Error of each fix on its own. */
+  fastSigmaM: 0.6,
+  /** The phone reports this radius. */
+  accuracyM: 6,
+  speedSigmaMps: 0.15,
+  /** How far the fix lags behind the time it claims, s: phones lie between 0 and 1. */
+  lagS: 0.4,
+  interference: [] as readonly Interference[],
+};
+
+export type SatelliteOptions = typeof DEFAULT_SATELLITES;
+
+/** One fix a second. */
+export function satelliteFixes(motion: TrueMotion, options: SatelliteOptions, random: Rng): NavFix[] {
+  const fixes: NavFix[] = [];
+  const memory = Math.exp(-1 / options.slowS);
+  const fresh = options.slowSigmaM * Math.sqrt(1 - memory * memory);
+  let slowE = options.slowSigmaM * random.gauss();
+  let slowN = options.slowSigmaM * random.gauss();
+  for (let atS = 1; atS * RATE_HZ < motion.e.length; atS++) {
+    slowE = memory * slowE + fresh * random.gauss();
+    slowN = memory * slowN + fresh * random.gauss();
+    const acting = options.interference.find(({ fromS, toS }) => atS >= fromS && atS < toS);
+    const errorE = slowE + options.fastSigmaM * random.gauss();
+    const errorN = slowN + options.fastSigmaM * random.gauss();
+    const noiseE = options.speedSigmaMps * random.gauss();
+    const noiseN = options.speedSigmaMps * random.gauss();
+    if (acting?.kind === 'jammed') continue;
+
+    const seen = disturbed(motionAt(motion, atS - options.lagS), acting, { motion, atS });
+    const velocityE = seen.velocityE + noiseE;
+    const velocityN = seen.velocityN + noiseN;
+    const speedMps = Math.hypot(velocityE, velocityN);
+    const { lat, lon } = motion.frame.toCoordinate(seen.e + errorE, seen.n + errorN);
+    fixes.push({
+      tUs: motion.startUs + atS * 1e6,
+      lat,
+      lon,
+      hAccM: options.accuracyM,
+      speedMps,
+      speedAccMps: 2 * options.speedSigmaMps,
+      // A receiver that hardly moves has no course to tell.
+      ...(speedMps > 1 && {
+        courseRad: Math.atan2(velocityE, velocityN),
+        courseAccRad: Math.min(Math.PI, (2 * options.speedSigmaMps) / speedMps),
+      }),
+    });
+  }
+  return fixes;
+}
+
+interface Seen {
+  e: number;
+  n: number;
+  velocityE: number;
+  velocityN: number;
+}
+
+function motionAt(motion: TrueMotion, atS: number): Seen {
+  const i = Math.max(0, Math.round(atS * RATE_HZ));
+  const speed = motion.speedMps[i];
+  return {
+    e: motion.e[i],
+    n: motion.n[i],
+    velocityE: speed * Math.sin(motion.headingRad[i]),
+    velocityN: speed * Math.cos(motion.headingRad[i]),
+  };
+}
+
+function disturbed(
+  seen: Seen,
+  acting: Interference | undefined,
+  { motion, atS }: { motion: TrueMotion; atS: number },
+): Seen {
+  if (acting?.kind === 'spoofed') {
+    const [e, n] = motion.frame.toEnu(acting.to);
+    return { e, n, velocityE: 0, velocityN: 0 };
+  }
+  if (acting?.kind !== 'dragged') return seen;
+  const east = acting.speedMps * Math.sin(acting.headingRad);
+  const north = acting.speedMps * Math.cos(acting.headingRad);
+  return {
+    e: seen.e + east * (atS - acting.fromS),
+    n: seen.n + north * (atS - acting.fromS),
+    velocityE: seen.velocityE + east,
+    velocityN: seen.velocityN + north,
+  };
+}
