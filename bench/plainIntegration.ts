@@ -1,5 +1,5 @@
 import { type LatLon, LocalFrame } from '../src/nav/geo/frame';
-import type { NavInput } from '../src/nav/mapmatch/host/navigator-host';
+import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
 
 export interface KnownStart extends LatLon {
   tUs: number;

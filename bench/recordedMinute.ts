@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type LatLon, LocalFrame } from '../src/nav/geo/frame';
-import type { NavInput } from '../src/nav/mapmatch/host/navigator-host';
+import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
 
 const FOLDER = join(import.meta.dirname, 'fixtures/comma2k19');
 const STANDARD_GRAVITY = 9.81;

@@ -1,7 +1,7 @@
 import type { LatLon } from '../src/nav/geo/frame';
-import type { TiledRoadGraph } from '../src/nav/mapmatch/graph/road-graph';
-import { LocalNavigatorHost } from '../src/nav/mapmatch/host/local-host';
-import type { NavInput } from '../src/nav/mapmatch/host/navigator-host';
+import type { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
+import { LocalNavigatorHost } from '../src/nav/mapmatch/host/localHost';
+import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
 import type { Navigator } from '../src/nav/mapmatch/navigator';
 import type { NavConfig } from '../src/nav/mapmatch/navigator/config';
 import type { DriverPosition, NavigatorEstimate } from '../src/nav/mapmatch/navigator/records';

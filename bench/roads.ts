@@ -4,7 +4,7 @@ import { brotliDecompressSync } from 'node:zlib';
 import { DEMO_SOURCE } from '../maps/demo';
 import { buildGraphFile, readRegion } from '../maps/regionData';
 import { LocalFrame } from '../src/nav/geo/frame';
-import { memorySource } from '../src/nav/mapmatch/graph/byte-source';
+import { memorySource } from '../src/nav/mapmatch/graph/byteSource';
 import {
   EDGE_BYTES,
   NODE_BYTES,
@@ -12,7 +12,7 @@ import {
   TILE_HEADER_BYTES,
   VERTEX_BYTES,
 } from '../src/nav/mapmatch/graph/format';
-import { TiledRoadGraph } from '../src/nav/mapmatch/graph/road-graph';
+import { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
 
 export const CITIES = ['Odesa', 'Chisinau'] as const;
 export type City = (typeof CITIES)[number];

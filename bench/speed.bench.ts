@@ -1,6 +1,6 @@
 /** What positioning costs: a phone should spend under 3 % of one core on it, this machine far less. */
 
-import { ParticleFilter } from '../src/nav/mapmatch/particle-filter';
+import { ParticleFilter } from '../src/nav/mapmatch/particleFilter';
 import { Rng } from '../src/nav/mapmatch/particles/rng';
 import { simulateDrive, wander } from '../src/nav/mapmatch/sim/drive';
 import { replay } from './replay';

@@ -80,8 +80,8 @@ describe('a search file', () => {
     ]);
   });
 
-  it('lets a settlement reach as far as its farthest house, 2.6 km away', () => {
-    expect(entity('Одеса').reachM).toBe(2750);
+  it('lets a settlement reach past its farthest house, 2.7 km away', () => {
+    expect(entity('Одеса').reachM).toBe(3250);
     expect(entity('Крижанівка').reachM).toBe(0);
   });
 

@@ -205,11 +205,15 @@ function indexWords(entries: SearchEntry[]): { word: string; ids: number[] }[] {
   return [...index].map(([word, ids]) => ({ word, ids })).sort((a, b) => (a.word < b.word ? -1 : 1));
 }
 
-/** A settlement's reach takes in all of its houses: the app looks for houses no farther. */
+/** The app asks for the settlement of points as far as this from a house. */
+const AROUND_HOUSE_M = 300;
+
+/** A settlement's reach takes in all of its houses and what lies around them: the app looks no farther. */
 function reachOf(settlement: SearchEntry, children: SearchEntry[]): number {
   const houses = [settlement, ...children].flatMap(entry => entry.houses ?? []);
+  if (houses.length === 0) return 0;
   const farthestM = houses.reduce((far, house) => Math.max(far, haversineM(settlement, house)), 0);
-  return Math.min(255, Math.ceil(farthestM / REACH_UNIT_M));
+  return Math.min(255, Math.ceil((farthestM + AROUND_HOUSE_M) / REACH_UNIT_M));
 }
 
 /** Writes each text once and gives the function that tells where it stands. */

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type StyleSpecification, validateStyleMin } from '@maplibre/maplibre-gl-style-spec';
 import { afterAll, expect, test } from 'vitest';
-import { finishStyle } from '../../src/config/map-finish';
-import { stylePalette } from '../../src/config/map-palette';
-import type { MapStyle } from '../../src/config/map-style';
+import { finishStyle } from '../../src/config/mapFinish';
+import { stylePalette } from '../../src/config/mapPalette';
+import type { MapStyle } from '../../src/config/mapStyle';
 import { POI_CLASSES } from '../tiles/points';
 import { writeCommonFiles } from './writeCommonFiles';
 

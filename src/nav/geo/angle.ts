@@ -1,4 +1,4 @@
-import { atan2, cos, sin } from './portable-math';
+import { atan2, cos, sin } from './portableMath';
 
 const FULL_TURN = 2 * Math.PI;
 

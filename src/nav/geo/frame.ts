@@ -1,4 +1,4 @@
-import { cos } from './portable-math';
+import { cos } from './portableMath';
 
 /** Mean radius of the sphere on which all plane geometry rests, in metres. */
 export const EARTH_RADIUS_M = 6371000;

@@ -1,6 +1,6 @@
 import type { Feature, Polygon } from 'geojson';
 import { EARTH_RADIUS_M, type LatLon } from './frame';
-import { asin, atan2, cos, sin } from './portable-math';
+import { asin, atan2, cos, sin } from './portableMath';
 
 const RAD_PER_DEG = Math.PI / 180;
 

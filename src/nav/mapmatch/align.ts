@@ -1,4 +1,4 @@
-import { atan2, cos, hypot, sin } from '../geo/portable-math';
+import { atan2, cos, hypot, sin } from '../geo/portableMath';
 
 /** A fix beside the place on the relative track where it was taken. */
 export interface AlignPoint {

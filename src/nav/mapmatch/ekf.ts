@@ -1,5 +1,5 @@
 import { wrapAngle } from '../geo/angle';
-import { cos, sin } from '../geo/portable-math';
+import { cos, sin } from '../geo/portableMath';
 
 /** Places of the states in `x`, and of their rows and columns in `P`. */
 export const IX = {

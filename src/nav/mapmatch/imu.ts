@@ -1,5 +1,5 @@
-import { acos } from '../geo/portable-math';
-import { RollingStats } from './rolling-stats';
+import { acos } from '../geo/portableMath';
+import { RollingStats } from './rollingStats';
 
 const rad = (deg: number) => (deg * Math.PI) / 180;
 

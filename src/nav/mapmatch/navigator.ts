@@ -1,12 +1,12 @@
 import type { EkfParams } from './ekf';
-import type { GnssLagEstimate } from './gnss-lag';
+import type { GnssLagEstimate } from './gnssLag';
 import type { ImuSample } from './imu';
 import type { EngineState, NavFix, NavSpeed } from './inputs';
 import type { TrustState } from './integrity/judge';
 import type { NavConfig } from './navigator/config';
 import { estimate, mapMatchParticles } from './navigator/estimate';
 import { onFix } from './navigator/fixes';
-import { setRoadGraph } from './navigator/map-matching';
+import { setRoadGraph } from './navigator/mapMatching';
 import { onImu, onSpeed } from './navigator/motion';
 import { drivePose, parkedPose, setEngine } from './navigator/parked';
 import type {
@@ -27,7 +27,7 @@ import {
   restsOnStoredPose,
   sinceTrustedM,
 } from './navigator/state';
-import type { MapMatchConfig, ParticleFilter } from './particle-filter';
+import type { MapMatchConfig, ParticleFilter } from './particleFilter';
 
 /**
  * The position engine: the dot without satellites.

@@ -1,5 +1,5 @@
 import type { LocalFrame } from '../../geo/frame';
-import { atan2 } from '../../geo/portable-math';
+import { atan2 } from '../../geo/portableMath';
 import { COORD_SCALE } from './format';
 import type { NearestPoint, RoadEdge, RoadLine } from './records';
 

@@ -1,9 +1,9 @@
 import type { EngineState, WheelSample } from '../inputs';
 import type { NavConfig } from '../navigator/config';
 import type { DriverPosition, FixOutcome, NavPose } from '../navigator/records';
-import type { MapMatchConfig } from '../particle-filter';
-import type { WheelYawCalibration } from '../wheel-yaw-calibrator';
-import type { MatcherTimes, NavInput, RoadGraphFile } from './navigator-host';
+import type { MapMatchConfig } from '../particleFilter';
+import type { WheelYawCalibration } from '../wheelYawCalibrator';
+import type { MatcherTimes, NavInput, RoadGraphFile } from './navigatorHost';
 import type { NavigatorSnapshot } from './snapshot';
 
 /** A road graph by the file that the worker opens for itself. */

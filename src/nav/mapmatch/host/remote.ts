@@ -1,10 +1,10 @@
 import { LocalFrame } from '../../geo/frame';
-import { TiledRoadGraph } from '../graph/road-graph';
-import type { MapMatchConfig } from '../particle-filter';
-import { errorText } from './error-text';
-import { type ByteReader, fileByteSource } from './file-source';
-import { LocalNavigatorHost } from './local-host';
-import type { MatcherTimes, RoadGraphEntry } from './navigator-host';
+import { TiledRoadGraph } from '../graph/roadGraph';
+import type { MapMatchConfig } from '../particleFilter';
+import { errorText } from './errorText';
+import { type ByteReader, fileByteSource } from './fileSource';
+import { LocalNavigatorHost } from './localHost';
+import type { MatcherTimes, RoadGraphEntry } from './navigatorHost';
 import type { AppliedFix, NavMessage, NavReply, RoadGraphRequest } from './protocol';
 import { snapshotOf } from './snapshot';
 

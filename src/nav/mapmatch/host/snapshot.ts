@@ -1,5 +1,5 @@
 import type { Navigator } from '../navigator';
-import type { MatcherTimes, NavigatorView } from './navigator-host';
+import type { MatcherTimes, NavigatorView } from './navigatorHost';
 
 const MAX_PARTICLES = 200;
 

@@ -3,7 +3,7 @@ import { haversineM } from '../../geo/geodesy';
 import type { NavFix } from '../inputs';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { FixQuality } from './quality';
-import { combinedSigma, outOfReach, reachM, type SeenFix, type TrackPoint } from './seen-fix';
+import { combinedSigma, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
 import { type ShapeResult, ShapeTest } from './shape';
 
 export type TrustState = 'TRUSTED' | 'UNTRUSTED' | 'REACQUIRING' | 'NO_FIX';

@@ -1,7 +1,7 @@
 import { haversineM } from '../../geo/geodesy';
-import { hypot } from '../../geo/portable-math';
+import { hypot } from '../../geo/portableMath';
 import type { IntegrityConfig } from './config';
-import { combinedSigma, type SeenFix } from './seen-fix';
+import { combinedSigma, type SeenFix } from './seenFix';
 
 export interface ShapeResult {
   passed: boolean;

@@ -1,8 +1,8 @@
 import { wrapAngle } from '../../geo/angle';
 import { LocalFrame } from '../../geo/frame';
-import { cos, hypot, sin } from '../../geo/portable-math';
+import { cos, hypot, sin } from '../../geo/portableMath';
 import { askMatcher } from './matcher';
-import { gatherOdometry } from './odometry-feed';
+import { gatherOdometry } from './odometryFeed';
 import { isHeldParked } from './parked';
 import { startFromMap } from './starts';
 import { freshSpeed, gyroNoise, type NavState, readsZero } from './state';

@@ -1,6 +1,6 @@
 import type { AlignConfig } from '../align';
 import type { EkfConfig } from '../ekf';
-import type { GnssLagConfig } from '../gnss-lag';
+import type { GnssLagConfig } from '../gnssLag';
 import type { ImuConfig } from '../imu';
 import type { IntegrityConfig } from '../integrity/config';
 

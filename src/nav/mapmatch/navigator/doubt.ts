@@ -1,4 +1,4 @@
-import { hypot } from '../../geo/portable-math';
+import { hypot } from '../../geo/portableMath';
 import type { DoubtingOffset, NavState } from './state';
 
 /** A coarse fix up to this radius is narrow: it names a district, not a town. */

@@ -1,9 +1,9 @@
 import { compassAngle } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
-import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particle-filter';
+import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particleFilter';
 import type { Cluster } from '../particles/clusters';
 import { SQRT_68 } from './config';
-import { isAtOffRoadSpot } from './map-matching';
+import { isAtOffRoadSpot } from './mapMatching';
 import { askMatcher } from './matcher';
 import type { AnchoredEstimate, DrEstimate, NavigatorEstimate } from './records';
 import { freshSpeed, type NavState } from './state';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { SteadyCar } from './testing/steady-car';
+import { SteadyCar } from './testing/steadyCar';
 
 const SAT = { speedMps: 10 };
 const WIFI = { hAccM: 100 };

@@ -1,5 +1,5 @@
 import { wrapAngle } from '../../geo/angle';
-import { RowQueue } from '../row-queue';
+import { RowQueue } from '../rowQueue';
 
 /** Where something was at some time; `psi` clockwise from north. */
 export interface Motion {

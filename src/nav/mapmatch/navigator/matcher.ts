@@ -1,4 +1,4 @@
-import type { ParticleFilter } from '../particle-filter';
+import type { ParticleFilter } from '../particleFilter';
 import type { NavState } from './state';
 
 /**

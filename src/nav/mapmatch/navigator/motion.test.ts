@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { SteadyCar } from './testing/steady-car';
+import { SteadyCar } from './testing/steadyCar';
 
 function started(): SteadyCar {
   const car = new SteadyCar();

@@ -3,7 +3,7 @@ import type { ImuReading, ImuSample } from '../imu';
 import type { NavSpeed } from '../inputs';
 import { advance } from './advance';
 import { DRIVE_OFF_KPH } from './config';
-import { startMapMatch } from './map-matching';
+import { startMapMatch } from './mapMatching';
 import { isMatching } from './matcher';
 import { isHeldParked, standingPose, watchParking } from './parked';
 import { freshSpeed, heldYaw, type NavState, readsZero } from './state';

@@ -1,6 +1,6 @@
 import { wrapAngle } from '../../geo/angle';
 import { type LatLon, LocalFrame } from '../../geo/frame';
-import { cos, hypot, sin } from '../../geo/portable-math';
+import { cos, hypot, sin } from '../../geo/portableMath';
 import { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
 import { isSatelliteFix } from '../integrity/satellite';
@@ -11,12 +11,12 @@ import {
   startMapMatch,
   startMapMatchAtAnchor,
   stopMapMatch,
-} from './map-matching';
-import { mapPose } from './map-start-check';
+} from './mapMatching';
+import { mapPose } from './mapStartCheck';
 import { askMatcher } from './matcher';
 import type { DriverPosition, InitMethod, NavPose } from './records';
 import { type Anchor, freshSpeed, type NavState } from './state';
-import { TrackedFilter } from './tracked-filter';
+import { TrackedFilter } from './trackedFilter';
 
 const START_SPEED_SIGMA_MPS = 0.5;
 

@@ -1,13 +1,13 @@
 import type { LatLon, LocalFrame } from '../../geo/frame';
 import type { AlignPoint } from '../align';
 import { DEFAULT_EKF_CONFIG, type EkfConfig, type EkfParams } from '../ekf';
-import { GnssLagEstimator } from '../gnss-lag';
+import { GnssLagEstimator } from '../gnssLag';
 import type { RoadGraph } from '../graph/records';
 import { ImuProcessor } from '../imu';
 import type { NavFix, NavSpeed } from '../inputs';
 import { GnssIntegrity } from '../integrity/judge';
 import { OdometryChunker } from '../odometry';
-import type { ParticleFilter } from '../particle-filter';
+import type { ParticleFilter } from '../particleFilter';
 import {
   DEFAULT_NAV_CONFIG,
   DEFAULT_ROAD_HEADING_CONFIG,
@@ -18,8 +18,8 @@ import {
 } from './config';
 import { History } from './history';
 import type { Initialization, NavigatorStats, NavPose } from './records';
-import { StandingYaw } from './standing-yaw';
-import type { TrackedFilter } from './tracked-filter';
+import { StandingYaw } from './standingYaw';
+import type { TrackedFilter } from './trackedFilter';
 
 /** The best place known before there is a heading, and what was driven since. */
 export interface Anchor {

@@ -1,4 +1,4 @@
-import { log } from '../../geo/portable-math';
+import { log } from '../../geo/portableMath';
 /** Into [−π, π). */
 export function wrap(angle: number): number {
   return angle - 2 * Math.PI * Math.floor((angle + Math.PI) / (2 * Math.PI));

@@ -1,4 +1,4 @@
-import { atan2, cos, hypot, sin } from '../../geo/portable-math';
+import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import { circularSpread, wrap } from './angles';
 import type { FilterState } from './state';
 import type { Particles } from './store';

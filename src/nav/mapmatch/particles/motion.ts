@@ -1,4 +1,4 @@
-import { cos, sin } from '../../geo/portable-math';
+import { cos, sin } from '../../geo/portableMath';
 import { EdgeFlag, NodeFlag, RoadClass } from '../graph/format';
 import type { RoadExit } from '../graph/records';
 import type { OdometryChunk } from '../odometry';

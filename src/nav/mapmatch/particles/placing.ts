@@ -1,4 +1,4 @@
-import { atan2 } from '../../geo/portable-math';
+import { atan2 } from '../../geo/portableMath';
 import { Oneway } from '../graph/format';
 import type { RoadEdge } from '../graph/records';
 import { wrap } from './angles';

@@ -1,4 +1,4 @@
-import { atan2, cos, hypot, sin } from '../../geo/portable-math';
+import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/records';
 import { circularSpread, wrap } from './angles';
 import { square } from './arithmetic';

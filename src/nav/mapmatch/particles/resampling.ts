@@ -2,7 +2,7 @@ import { wrap } from './angles';
 import { clamp } from './arithmetic';
 import { findClusters } from './clusters';
 import { edgeLength, headingAlong, nearerDirection, putOnRoad } from './placing';
-import { reinjectInRegion } from './search-region';
+import { reinjectInRegion } from './searchRegion';
 import type { FilterState } from './state';
 import { Particles } from './store';
 import { neutralHistory } from './turns';

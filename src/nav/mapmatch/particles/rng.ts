@@ -1,4 +1,4 @@
-import { cos, log } from '../../geo/portable-math';
+import { cos, log } from '../../geo/portableMath';
 /** The matcher's only source of chance: mulberry32, so that a drive replays identically from its seed. */
 export class Rng {
   private state: number;

@@ -1,15 +1,15 @@
-import { cos, exp, log, sin } from '../../geo/portable-math';
+import { cos, exp, log, sin } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/records';
 import type { OdometryTotals } from '../odometry';
 import { wrap } from './angles';
 import { clamp, square } from './arithmetic';
 import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing';
-import { placeAlong, roadsIn } from './search-region';
+import { placeAlong, roadsIn } from './searchRegion';
 import type { Circle, FilterState } from './state';
 import { Particles } from './store';
 import { freshHistory, setAnchor, setStraight } from './turns';
 import { normalize } from './weights';
-import { updateWorkingSet } from './working-set';
+import { updateWorkingSet } from './workingSet';
 
 /** A dead-reckoned pose: heading, frame position, and their sigmas. */
 export interface FilterPrior {

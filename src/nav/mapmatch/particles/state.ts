@@ -3,7 +3,7 @@ import type { MapMatchConfig } from './config';
 import type { FilterOutput } from './output';
 import { Rng } from './rng';
 import { Particles } from './store';
-import { TurnLog } from './turn-log';
+import { TurnLog } from './turnLog';
 
 export interface Circle {
   e: number;

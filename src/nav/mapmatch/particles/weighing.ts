@@ -1,4 +1,4 @@
-import { cos, exp, log, sin } from '../../geo/portable-math';
+import { cos, exp, log, sin } from '../../geo/portableMath';
 import { wrap } from './angles';
 import { clamp, square } from './arithmetic';
 import { maybeResample } from './resampling';

@@ -1,4 +1,4 @@
-import { exp, log } from '../../geo/portable-math';
+import { exp, log } from '../../geo/portableMath';
 import type { Particles } from './store';
 
 /** Makes the weights sum to 1; when none is left, all count alike. */

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { destinationAtBearing } from '../nav/geo/geodesy';
+import { entranceArea, nearFilter, nearOpacity, nearPoint } from './mapNear';
+
+const car = { lat: 46.4448, lon: 30.7464 };
+
+test('the near point follows the car in steps', () => {
+  const first = nearPoint(null, car);
+  expect(nearPoint(first, destinationAtBearing(car, 1, 39.9))).toBe(first);
+  const moved = destinationAtBearing(car, 1, 40.1);
+  expect(nearPoint(first, moved)).toEqual(moved);
+  expect(nearPoint(first, null)).toBeNull();
+});
+
+test('without a near point nothing is narrowed', () => {
+  const base = ['has', 'name'];
+  expect(nearFilter(null, { radiusM: 250 })).toEqual(['all']);
+  expect(nearFilter(null, { radiusM: 250 }, base)).toBe(base);
+  expect(nearOpacity(null, { radiusM: 250 })).toBe(1);
+});
+
+test('entrances are looked up for twice the view and kept while it moves within', () => {
+  const view = [30, 50, 30.01, 50.01];
+  const area = entranceArea(null, view, 16)!;
+  expect(area.map(degrees => degrees.toFixed(4))).toEqual(['29.9950', '49.9950', '30.0150', '50.0150']);
+  expect(entranceArea(area, [30.004, 50, 30.014, 50.01], 16)).toBe(area);
+  expect(entranceArea(area, [30.006, 50, 30.016, 50.01], 16)).not.toBe(area);
+  for (const [bounds, zoom] of [
+    [view, 14.9],
+    [[30, 50, Number.NaN, 50.01], 16],
+    [[30, 50, 30.01], 16],
+  ] as const) {
+    expect(entranceArea(null, [...bounds], zoom)).toBeNull();
+  }
+  const [, south, , north] = entranceArea(null, [30, 50, 30.2, 50.2], 15)!;
+  expect(north - south).toBeCloseTo(0.06);
+});

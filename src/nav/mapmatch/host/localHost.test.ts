@@ -1,0 +1,92 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { NavFix } from '../inputs';
+import { LocalNavigatorHost } from './localHost';
+import type { NavInput } from './navigatorHost';
+
+const fixAt = (tS: number): NavInput => {
+  const fix: NavFix = { tUs: tS * 1e6, lat: 50.45, lon: 30.52, hAccM: 10, speedMps: 0 };
+  return { tUs: fix.tUs, fix };
+};
+const speedAt = (tS: number, kph = 36): NavInput => {
+  const tUs = tS * 1e6;
+  return { tUs, obd: { tUs, speedMps: kph / 3.6, rawKph: kph } };
+};
+const motionAt = (tS: number, left = 0): NavInput => {
+  const tUs = Math.round(tS * 1e6);
+  return { tUs, imu: { tUs, gyro: [0, 0, left], gravity: [0, 0, -9.81], userAccel: [0, 0, 0] } };
+};
+
+/** Feeds inputs and lists the places of the fixes that were used. */
+function feed(host: LocalNavigatorHost, inputs: NavInput[]): number[] {
+  const used: number[] = [];
+  host.feed(
+    inputs,
+    index => used.push(index),
+    () => {},
+  );
+  return used;
+}
+
+describe('LocalNavigatorHost', () => {
+  it('takes fixes up to two seconds late, and nothing else late', () => {
+    const fed: number[] = [];
+    const host = new LocalNavigatorHost({ observer: { fed: tUs => fed.push(tUs / 1e6) } });
+    host.create({}, 'unknown');
+    const inputs = [speedAt(10), fixAt(8.5), fixAt(7.9), speedAt(9.9), motionAt(9.9), speedAt(11)];
+    expect(feed(host, inputs)).toEqual([1]);
+    expect(fed).toEqual([10, 8.5, 11]);
+    host.create({}, 'unknown');
+    expect(feed(host, [fixAt(3)])).toEqual([0]); // a new navigator knows no time yet
+  });
+
+  it('reports a failure, and is done all the same', () => {
+    const error = vi.fn();
+    const host = new LocalNavigatorHost({ error });
+    host.create({}, 'unknown');
+    const done = vi.fn();
+    const fail = () => {
+      throw new Error('no such thing');
+    };
+    host.feed([fixAt(1), fixAt(2)], fail, done);
+    expect(error).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('no such thing\n'));
+    expect(done).toHaveBeenCalledOnce();
+  });
+
+  it('turns by the wheels while the phone is in a hand', () => {
+    const host = new LocalNavigatorHost();
+    host.setWheelYaw(true);
+    host.create({}, 'engine-running');
+    host.startFromPose(
+      { lat: 50.45, lon: 30.52, headingRad: 0, posSigmaM: 5, headingSigmaRad: 0.02 },
+      () => {},
+    );
+    // A right turn of 0.2 rad/s for five seconds, with a phone that spins.
+    for (let tick = 0; tick <= 500; tick++) {
+      const tS = 1 + tick / 100;
+      const tUs = Math.round((tS + 0.1) * 1e6);
+      if (tick % 10 === 0) {
+        const wheelsMps = [10, 10, 10.16, 9.84] as const;
+        host.addWheels({ tUs, speedMps: 10, wheelsMps });
+        feed(host, [speedAt(tS)]);
+      }
+      feed(host, [motionAt(tS + 0.001, 3 * Math.sin(tick / 20))]);
+    }
+    expect(host.wheelTurnsUs).toBe(6_001_000);
+    const dot = host.nav?.estimate();
+    expect(dot?.mode === 'dr' && dot.headingRad).toBeCloseTo(1, 1);
+  });
+
+  it('answers no while there is nobody to ask', () => {
+    const host = new LocalNavigatorHost();
+    const answers: boolean[] = [];
+    const pose = { lat: 50.45, lon: 30.52, headingRad: 0, posSigmaM: 5, headingSigmaRad: 0.02 };
+    host.startFromPose(pose, yes => answers.push(yes));
+    host.answerPose(true, yes => answers.push(yes));
+    const calibration = { trackM: 1.5, tyre: 0, trackSigmaM: 0.01, tyreSigma: 0.001, learnedS: 60 };
+    host.seedWheelYaw(calibration, yes => answers.push(yes));
+    host.setWheelYaw(true);
+    host.seedWheelYaw(calibration, yes => answers.push(yes));
+    expect(answers).toEqual([false, false, false, true]);
+    expect(host.wheelYaw).toMatchObject({ trackM: 1.5, learnedS: 60 });
+  });
+});

@@ -1,4 +1,0 @@
-// A thread does not inherit the loader that lets its parent run TypeScript.
-import { tsImport } from 'tsx/esm/api';
-
-await tsImport('./node-remote.ts', import.meta.url);

@@ -1,0 +1,153 @@
+import { hypot } from '../../geo/portableMath';
+import type { NavFix } from '../inputs';
+import { DRIVER_WORD_M } from './config';
+import { clearDoubt, noteCoarseFix, type Relocation } from './doubt';
+import { startMapMatch } from './mapMatching';
+import type { FixOutcome } from './records';
+import { resetTo } from './starts';
+import { type NavState, recently, restsOnStoredPose, sinceTrustedM } from './state';
+import type { TrackedFilter } from './trackedFilter';
+
+const rad = (deg: number) => (deg * Math.PI) / 180;
+
+const DEFAULT_SPEED_SIGMA_MPS = 0.5;
+const MIN_SPEED_SIGMA_MPS = 0.2;
+const MIN_COURSE_SIGMA_RAD = rad(2);
+/** A trusted satellite fix this recently knows better than any coarse one. */
+const TRUSTED_WORD_M = 1000;
+
+/** A fix in the navigator's frame. */
+export interface LocatedFix {
+  fix: NavFix;
+  sat: boolean;
+  e: number;
+  n: number;
+  /** The time that it describes. */
+  atUs: number;
+  sigma: number;
+  /** The fixes have proved themselves by moving like the car. */
+  verified: boolean;
+}
+
+/** Corrects the running filter by a fix, or decides that one of the two is wrong. */
+export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
+  const { fix, sat, e, n, sigma, verified } = located;
+  const filter = s.filter!;
+  const held = isHeldOnPose(s, sat);
+  if (s.twin && !held) correctTwin(s, s.twin, located);
+
+  const { ekf } = filter;
+  const then = filter.at(located.atUs);
+  const dE = e - then.e;
+  const dN = n - then.n;
+  const predictedSigmaM = ekf.positionSigma;
+  const { accepted, nis } = ekf.updatePosition(dE, dN, sigma, s.config.gate, !held);
+  const outcome: FixOutcome = {
+    status: accepted ? 'accepted' : 'rejected',
+    errorM: hypot(dE, dN),
+    predictedSigmaM,
+    nis,
+  };
+
+  if (sat) {
+    if (accepted) clearDoubt(s);
+  } else {
+    const relocation = noteCoarseFix(s, { dE, dN, hAccM: fix.hAccM });
+    if (relocation && mayRelocate(s)) {
+      relocate(s, relocation);
+      return { ...outcome, status: 'accepted', relocated: true };
+    }
+  }
+
+  if (s.storedPose.unverifiedFromM !== null) {
+    const pose = judgeStoredPose(s, located, accepted);
+    if (pose) outcome.pose = pose;
+    if (!accepted) return outcome;
+  }
+  if (!accepted) {
+    if (sat) countRejected(s, located, verified);
+    return outcome;
+  }
+  if (sat) {
+    s.rejectedSat = 0;
+    s.lastSatAcceptedUs = fix.tUs;
+    if (!held) correctMotion(s, filter, located);
+  }
+  return outcome;
+}
+
+/** A car that rests where it was parked is not moved by fixes; they are only tested. */
+function isHeldOnPose(s: NavState, sat: boolean): boolean {
+  const { engine } = s.parked;
+  return restsOnStoredPose(s) && (!sat || engine === 'off' || (engine === 'unknown' && !s.lastSpeed));
+}
+
+/** Corrects speed and heading. Both are compared with what the filter had at the time that they describe. */
+function correctMotion(s: NavState, filter: TrackedFilter, { fix, atUs }: LocatedFix): void {
+  const { speedMps, speedAccMps = DEFAULT_SPEED_SIGMA_MPS, courseRad, courseAccRad } = fix;
+  if (speedMps === undefined) return;
+  const { gate, gnssSpeedLagS, courseUpdateMinSpeedMps } = s.config;
+  const { speed } = filter.at(fix.tUs - gnssSpeedLagS * 1_000_000);
+  const { psi } = filter.at(atUs);
+  filter.ekf.updateSpeed(speedMps - speed, Math.max(speedAccMps, MIN_SPEED_SIGMA_MPS), gate);
+  if (courseRad === undefined || courseAccRad === undefined || speedMps < courseUpdateMinSpeedMps) return;
+  filter.ekf.updateHeading(courseRad - psi, Math.max(courseAccRad, MIN_COURSE_SIGMA_RAD), gate);
+}
+
+function correctTwin(s: NavState, twin: TrackedFilter, located: LocatedFix): void {
+  const then = twin.at(located.atUs);
+  const { accepted } = twin.ekf.updatePosition(
+    located.e - then.e,
+    located.n - then.n,
+    located.sigma,
+    s.config.gate,
+  );
+  if (accepted && located.sat) correctMotion(s, twin, located);
+}
+
+/** Coarse fixes may move the car only while nobody who knows better has spoken lately. */
+function mayRelocate(s: NavState): boolean {
+  return (
+    s.storedPose.unverifiedFromM === null &&
+    !recently(s, s.driverSaidAtM, DRIVER_WORD_M) &&
+    !((sinceTrustedM(s) ?? Number.POSITIVE_INFINITY) < TRUSTED_WORD_M)
+  );
+}
+
+function relocate(s: NavState, { dE, dN, sigmaM }: Relocation): void {
+  const { ekf } = s.filter!;
+  ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
+  clearDoubt(s);
+  s.stats.relocations += 1;
+  startMapMatch(s);
+}
+
+/** One refused satellite fix disproves a stored pose; coarse fixes must insist. */
+function judgeStoredPose(
+  s: NavState,
+  { fix, sat, sigma }: LocatedFix,
+  accepted: boolean,
+): FixOutcome['pose'] {
+  const { storedPose, config } = s;
+  if (!accepted) {
+    if (!sat) storedPose.coarseRejected += 1;
+    if (!sat && storedPose.coarseRejected < config.poseRejectCoarse) {
+      storedPose.doubtedBy = { fix, sigma };
+      return 'doubted';
+    }
+    s.parked.frozen = null;
+    resetTo(s, fix, sigma);
+    return 'rejected';
+  }
+  storedPose.coarseRejected = 0;
+  const near = recently(s, storedPose.unverifiedFromM, config.poseConfirmDistanceM);
+  if (fix.hAccM > config.poseConfirmAccuracyM || near) return undefined;
+  storedPose.unverifiedFromM = null;
+  return 'confirmed';
+}
+
+/** Fixes that moved like the car are right at once; others have to be refused a few times in a row. */
+function countRejected(s: NavState, { fix, sigma }: LocatedFix, verified: boolean): void {
+  s.rejectedSat += 1;
+  if (verified || s.rejectedSat >= s.config.resetAfterRejected) resetTo(s, fix, sigma);
+}

@@ -1,0 +1,188 @@
+import type { RoadGraph } from './graph/records';
+import type { OdometryChunk, OdometryTotals } from './odometry';
+import { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/config';
+import { propagate } from './particles/motion';
+import { currentOutput, type FilterOutput, type RoadWeight } from './particles/output';
+import { alignToRoad } from './particles/placing';
+import * as queries from './particles/queries';
+import { setSearchRegion } from './particles/searchRegion';
+import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/starts';
+import { type Circle, type FilterState, newState } from './particles/state';
+import { isStraight, turnOver } from './particles/turns';
+import { type FilterFix, weighByFix, weighByRoad } from './particles/weighing';
+import { offRoadWeight } from './particles/weights';
+import { updateWorkingSet } from './particles/workingSet';
+
+export { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/config';
+export type { MapMatchCluster, MapMatchOutput, MapMatchState, RoadWeight } from './particles/output';
+export type { FilterPrior } from './particles/starts';
+
+/**
+ * The map matcher: a cloud of weighted guesses where the car is and which way it faces, most of them bound to
+ * a road. Odometry moves them, choosing a way at every junction; the shape of the roads, the dead-reckoned
+ * pose and the fixes weigh them.
+ *
+ * It works in the navigator's east/north frame, headings clockwise from north. The same calls in the same
+ * order give the same cloud to the last bit; asking for `output` is such a call.
+ */
+export class ParticleFilter {
+  readonly config: MapMatchConfig;
+  /** Durations in milliseconds, for statistics only; whoever reads the lists empties them. */
+  updateTimes: number[] = [];
+  startTimes: number[] = [];
+  private lastUpdateMs = 0;
+  private readonly state: FilterState;
+
+  constructor(
+    private readonly graph: RoadGraph,
+    config: Partial<MapMatchConfig> = {},
+    private readonly nowMs: () => number = () => performance.now(),
+  ) {
+    this.config = { ...DEFAULT_MAP_MATCH, ...config };
+    this.state = newState(graph, this.config);
+  }
+
+  get isActive(): boolean {
+    return this.state.active;
+  }
+
+  /** Whether the car hardly turned over the last ten metres. */
+  get isStraight(): boolean {
+    return isStraight(this.state);
+  }
+
+  init(pose: FilterPrior, totals: OdometryTotals, options: StartOptions = {}): void {
+    const startMs = this.nowMs();
+    startAround(this.state, pose, totals, options);
+    this.startTimes.push(this.nowMs() - startMs);
+  }
+
+  /** Starts with unknown heading; false when the circle is too large, and then nothing changed. */
+  initUnknown(circle: Circle, totals: OdometryTotals): boolean {
+    const startMs = this.nowMs();
+    const started = startAnywhere(this.state, circle, totals);
+    if (started) this.startTimes.push(this.nowMs() - startMs);
+    return started;
+  }
+
+  setSearchRegion(circle: Circle): void {
+    setSearchRegion(this.state, circle);
+  }
+
+  /** Follows a move of the frame's origin, after the graph was given the new frame. */
+  reframe(eastM: number, northM: number): void {
+    const s = this.state;
+    const { p } = s;
+    for (let i = 0; i < p.size; i++) {
+      if (p.offRoad[i] === 1) {
+        p.e[i] -= eastM;
+        p.n[i] -= northM;
+      } else if (s.active) {
+        alignToRoad(p, i, this.graph.edge(p.edge[i]));
+      }
+    }
+    if (s.region) s.region = { ...s.region, e: s.region.e - eastM, n: s.region.n - northM };
+    s.regionSpans = null;
+    s.output = null;
+  }
+
+  stop(): void {
+    this.state.active = false;
+    this.state.output = null;
+  }
+
+  /** Takes every chunk of odometry, also while no cloud is held: a later start builds on its totals. */
+  onOdometry(chunk: OdometryChunk, prior: FilterPrior | null): void {
+    const s = this.state;
+    const { config } = s;
+    s.turnVarSum += chunk.dpsiVar;
+    if (chunk.yawUnknown) s.lastYawUnknownM = chunk.distanceM;
+    const seconds = (chunk.t1Us - chunk.t0Us) / 1e6;
+    if (seconds > 0) s.speedMps = chunk.dsM / seconds;
+    s.distanceM = chunk.distanceM;
+    s.turnRad = chunk.turnRad;
+    if (!s.active || (chunk.stopped && !s.movedSinceEval)) return;
+
+    const startMs = this.nowMs();
+    if (chunk.stopped) {
+      weighByRoad(s, prior, true);
+    } else {
+      s.movedSinceEval = true;
+      const keptM = Math.max(config.uTurnWindowM, config.straightWindowM);
+      s.recentTurns.push(s.distanceM, s.turnRad, s.distanceM - keptM);
+      const uTurn = Math.abs(turnOver(s, config.uTurnWindowM)) >= config.uTurnTurnRad;
+      propagate(s, chunk, uTurn);
+      if (s.distanceM >= s.nextEvalM) {
+        s.nextEvalM = s.distanceM + config.evalIntervalM;
+        weighByRoad(s, prior, false);
+      }
+      if (s.distanceM >= s.nextWorkingSetM) updateWorkingSet(s);
+    }
+    s.output = null;
+    this.record(this.nowMs() - startMs);
+  }
+
+  /** False when the fix lies far from every particle: the car was lost, and the cloud has to start again. */
+  onFix(fix: FilterFix): boolean {
+    if (!this.state.active) return true;
+    const startMs = this.nowMs();
+    const found = weighByFix(this.state, fix);
+    this.record(this.nowMs() - startMs);
+    return found;
+  }
+
+  private record(ms: number): void {
+    this.lastUpdateMs = ms;
+    this.updateTimes.push(ms);
+  }
+
+  output(): FilterOutput {
+    return currentOutput(this.state, this.lastUpdateMs);
+  }
+
+  /** Whether the car has turned where no road did, since this was last asked. */
+  takeLostTurn(): boolean {
+    const { lostTurn } = this.state;
+    this.state.lostTurn = false;
+    return lostTurn;
+  }
+
+  offRoadWeight(): number {
+    return offRoadWeight(this.state.p);
+  }
+
+  directionShare(headingRad: number, toleranceRad: number): number {
+    return queries.directionShare(this.state, headingRad, toleranceRad);
+  }
+
+  dominantHeading(): queries.DominantPose {
+    return queries.dominantPose(this.state);
+  }
+
+  straightRoadWeight(straightness: queries.Straightness): number {
+    return queries.straightRoadWeight(this.state, straightness);
+  }
+
+  roadHeading(where: Parameters<typeof queries.roadHeading>[1]): queries.RoadHeading | null {
+    return queries.roadHeading(this.state, where);
+  }
+
+  roadWeights(most = 16): RoadWeight[] {
+    return queries.roadWeights(this.state, most);
+  }
+
+  nearestRoad(
+    where: queries.RoadSearch,
+    prefer: { edge: number; slackM: number } | null = null,
+  ): queries.NearestRoad | null {
+    return queries.nearestRoad(this.state, where, prefer);
+  }
+
+  roadsAround(where: queries.RoadSearch): queries.RoadsAround {
+    return queries.roadsAround(this.state, where);
+  }
+
+  particles(most = Number.POSITIVE_INFINITY): queries.ParticleView[] {
+    return queries.heaviestParticles(this.state, most);
+  }
+}
