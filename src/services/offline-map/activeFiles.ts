@@ -1,0 +1,69 @@
+import type { Uri } from '../../platform/errors';
+import * as files from '../../platform/files';
+import {
+  COMMON,
+  graphName,
+  type InstalledFile,
+  type InstalledMaps,
+  installedRegion,
+  packFile,
+  searchName,
+  tilesName,
+} from './installedMaps';
+
+// Each of these looks at the disk when it is called. Null means: do without that file.
+
+/** A file of the active region; region and checksum together name its release. */
+export interface ActiveFile {
+  region: string;
+  file: Uri;
+  md5: string;
+}
+
+export function activeGraphFile(installed: InstalledMaps): ActiveFile | null {
+  const record = installedRegion(installed, installed.active);
+  return activeFile(installed.active, record?.graph, graphName);
+}
+
+export function activeSearchFile(installed: InstalledMaps): ActiveFile | null {
+  const record = installedRegion(installed, installed.active);
+  return activeFile(installed.active, record?.search, searchName);
+}
+
+function activeFile(
+  region: string | null,
+  entry: InstalledFile | undefined,
+  nameOf: (region: string) => string,
+): ActiveFile | null {
+  if (region === null || !entry) return null;
+  const file = packFile(nameOf(region));
+  return files.exists(file) ? { region, file, md5: entry.md5 } : null;
+}
+
+/** The map style as the pack brings it, with the addresses of its files filled in. Throws when it is damaged. */
+export function readActiveStyle(installed: InstalledMaps): object | null {
+  const { active, common } = installed;
+  const record = installedRegion(installed, active);
+  if (active === null || !record || !common) return null;
+  const tiles = packFile(tilesName(active, record));
+  const style = packFile(`${COMMON}/style.json`);
+  if (!files.exists(tiles) || !files.exists(style)) return null;
+  // Functions, since "$" in a replacing text has a meaning of its own.
+  const text = files
+    .readText(style)
+    .replaceAll('{common}', () => packFile(COMMON))
+    .replaceAll('{tiles}', () => tiles);
+  return JSON.parse(text);
+}
+
+/** The speed cameras, with a key that changes when the file does. No region needs to be active. */
+export function activeCamerasFile({ common }: InstalledMaps): { key: string; file: Uri } | null {
+  const file = packFile(`${COMMON}/cameras.json`);
+  return common && files.exists(file) ? { key: common.fingerprint ?? common.osm_date, file } : null;
+}
+
+/** The outline of land and borders around the active region. */
+export function readActiveWorld({ active, common }: InstalledMaps): { url: Uri; region: string } | null {
+  const url = packFile(`${COMMON}/world.geojson`);
+  return active !== null && common && files.exists(url) ? { url, region: active } : null;
+}

@@ -1,0 +1,28 @@
+import { build } from '../../platform/device';
+
+/** A text of the build's configuration; null when it is absent or empty. */
+export function extraString(key: string): string | null {
+  const value = build.extra(key);
+  return typeof value === 'string' && value !== '' ? value : null;
+}
+
+/** Distributed through an app store, which then also brings the updates. */
+export const STORE_BUILD = extraString('distribution') === 'store';
+export const APP_STORE_URL = extraString('appStoreUrl');
+export const SUPPORT_EMAIL = extraString('supportEmail');
+export const PRIVACY_POLICY_URL = extraString('privacyPolicyUrl');
+
+// Origins have no "/" at the end: paths are put behind them.
+
+/** The server of maps and app builds. */
+export const UPDATES_ORIGIN = extraString('updatesOrigin');
+/** Where testers' trip logs go. */
+export const TRIP_UPLOAD_ORIGIN = extraString('tripUploadUrl');
+/** Lets AltStore install the app and its updates from our own server. */
+export const ALTSTORE_SOURCE_URL = STORE_BUILD || !UPDATES_ORIGIN ? null : `${UPDATES_ORIGIN}/altstore.json`;
+
+/** The privacy policy in the user's language, where its server has it. */
+export function privacyPolicyUrl(language: string, url = PRIVACY_POLICY_URL): string | null {
+  if (language !== 'uk' || !url) return url;
+  return url.replace(/\/PRIVACY\.md$/, '/PRIVACY.uk.md').replace(/\/privacy\.html$/, '/privacy.uk.html');
+}

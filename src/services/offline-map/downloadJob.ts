@@ -1,0 +1,102 @@
+import type { ResumeRecord, Transfer } from '../../platform/downloads';
+import { kvStore } from '../../vehicle/kvStore';
+import type { CatalogRegion } from './catalog';
+import type { DownloadNetworkKind } from './downloadNetwork';
+import type { CommonRelease } from './installedMaps';
+
+export interface MapJobFile {
+  url: string;
+  /** Where it is downloaded to, inside the map folder. */
+  dest: string;
+  size: number;
+  md5: string;
+  /** Names the file in notes and errors. */
+  label: string;
+}
+
+/** What one region's download has to fetch, and how far it is. */
+export interface DownloadPlan {
+  region: CatalogRegion;
+  osm_date: string;
+  /** The common files that are fetched; null when the installed ones are current. */
+  common: CommonRelease | null;
+  tiles: boolean;
+  graph: boolean;
+  search: boolean;
+  files: MapJobFile[];
+  /** The first file that is not downloaded yet. */
+  index: number;
+  /** Bytes of all files before it. */
+  done: number;
+  total: number;
+}
+
+/** The one map download. It outlives the app: what is saved here is all that the next start knows. */
+export interface MapDownloadJob extends DownloadPlan {
+  /** Started by the app, so it uses no metered network and does not install during a drive. */
+  auto: boolean;
+  /** Of the paused transfer of the file at `index`. */
+  resume?: ResumeRecord;
+  /** Number of verified files. */
+  checked?: number;
+  /** The step under way after the download: a file's label, "small files" or "install". */
+  checking?: string;
+  /** The app was not in front all through that step, so the system may have ended it for reasons of its own. */
+  checkingInBackground?: boolean;
+  /** The app ended during a step in front: maybe because of it, so only the driver starts it again. */
+  checkEnded?: boolean;
+  /** All files are verified, and some may have taken their final places. */
+  installing?: boolean;
+  pausedByDriver?: boolean;
+  /** The driver resumed an automatic download by hand. */
+  anyNetwork?: boolean;
+}
+
+/** What screens show of the download. */
+export interface MapDownload {
+  region: string;
+  phase: 'downloading' | 'paused' | 'verifying' | 'waiting';
+  bytes: number;
+  total: number;
+  auto: boolean;
+  /** Paused, but not by the driver: it goes on by itself. */
+  interrupted?: true;
+  /** It waits for a network that costs nothing. */
+  wifi?: true;
+  /** The app ended during a check; the driver decides. */
+  checkEnded?: true;
+}
+
+/** The download as this run of the app has it. */
+export const download = {
+  job: null as MapDownloadJob | null,
+  /** Raised by every start, resume and cancel: whoever finds it changed after a wait has lost the job. */
+  generation: 0,
+  transfer: null as Transfer | null,
+  /** Ends the small files that are under way. */
+  smallFiles: null as AbortController | null,
+  pauseWish: null as 'driver' | 'network' | null,
+  /** Null until the first report. */
+  network: null as DownloadNetworkKind | null,
+  /** The step that the last run of the app ended in, until it is reported. */
+  endedCheck: null as string | null,
+};
+
+const KEY = 'map-download-job';
+
+export function readJob(): MapDownloadJob | null {
+  return kvStore.getJson(KEY);
+}
+
+export function saveJob(): void {
+  kvStore.setJson(KEY, download.job);
+}
+
+/** For the ways out of a failure, which a full disk must not block: then the next start finds an older state. */
+export function trySaveJob(): void {
+  try {
+    saveJob();
+  } catch (error) {
+    console.warn('the map download is not saved', error);
+  }
+}

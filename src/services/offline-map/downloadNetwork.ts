@@ -1,0 +1,37 @@
+import type { Unsubscribe } from '../../platform/errors';
+import { getNetwork, type NetworkState, onNetwork } from '../../platform/network';
+import { UPDATES_ORIGIN } from './buildSettings';
+
+/** What large downloads need to know about the network: whether there is one, and whether it costs money. */
+export type DownloadNetworkKind = 'none' | 'unmetered' | 'metered';
+
+export function unmetered({ connected, type, expensive }: NetworkState): boolean {
+  return connected !== false && (type === 'wifi' || type === 'ethernet') && !expensive;
+}
+
+export function downloadNetwork(state: NetworkState): DownloadNetworkKind {
+  if (state.connected === false || state.type === 'none') return 'none';
+  return unmetered(state) ? 'unmetered' : 'metered';
+}
+
+/** During development the maps come from this very device, which takes no network and costs nothing. */
+const SERVER_IS_HERE = /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/.test(UPDATES_ORIGIN ?? '');
+
+const kindOf = (state: NetworkState) => (SERVER_IS_HERE ? 'unmetered' : downloadNetwork(state));
+
+export async function currentDownloadNetwork(): Promise<DownloadNetworkKind> {
+  return kindOf(await getNetwork());
+}
+
+export async function isUnmetered(): Promise<boolean> {
+  return (await currentDownloadNetwork()) === 'unmetered';
+}
+
+/** Both pass on every report of the device, also when nothing changed for downloads. */
+export function onDownloadNetwork(listener: (kind: DownloadNetworkKind) => void): Unsubscribe {
+  return onNetwork(state => listener(kindOf(state)));
+}
+
+export function onNetworkChange(listener: (unmetered: boolean) => void): Unsubscribe {
+  return onDownloadNetwork(kind => listener(kind === 'unmetered'));
+}

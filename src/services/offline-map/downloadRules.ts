@@ -1,0 +1,46 @@
+import { PlatformError } from '../../platform/errors';
+import type { MapDownloadJob, MapJobFile } from './downloadJob';
+import type { DownloadNetworkKind } from './downloadNetwork';
+
+/** Smaller files are fetched side by side, larger ones alone and resumable. */
+const SMALL_BYTES = 4_000_000;
+const MOST_TOGETHER = 6;
+/** Left on the device for trips and everything else. */
+const SPARE_BYTES = 300_000_000;
+/** For a passing fault of the network or the server's connection. */
+const RETRY_DELAYS_MS = [5_000, 30_000, 120_000];
+
+export const isSmall = ({ size }: MapJobFile) => size < SMALL_BYTES;
+
+export const isFetched = ({ index, files }: MapDownloadJob) => index === files.length;
+
+export const neededBytes = (total: number) => total + SPARE_BYTES;
+
+/** Undefined when enough was tried. */
+export const retryDelayMs = (retries: number): number | undefined => RETRY_DELAYS_MS[retries];
+
+/** The small files that come next. */
+export function smallFilesAhead({ files, index }: MapDownloadJob): MapJobFile[] {
+  const ahead = files.slice(index, index + MOST_TOGETHER);
+  const large = ahead.findIndex(file => !isSmall(file));
+  return large === -1 ? ahead : ahead.slice(0, large);
+}
+
+export function mayTransfer(job: MapDownloadJob, network: DownloadNetworkKind | null): boolean {
+  if (isFetched(job)) return true;
+  if (network === 'none') return false;
+  return network === 'unmetered' || !job.auto || job.anyNetwork === true;
+}
+
+/** A network is there, but this download waits for one that costs nothing. */
+export function waitsForWifi(job: MapDownloadJob, network: DownloadNetworkKind | null): boolean {
+  return network === 'metered' && !mayTransfer(job, network);
+}
+
+/** Whether trying again later may help. */
+export function isPassing(error: unknown, job: MapDownloadJob): boolean {
+  if (isFetched(job)) return false;
+  if (!(error instanceof PlatformError)) return true;
+  const { kind, status = 0 } = error;
+  return kind === 'http' ? status < 400 : kind !== 'space' && kind !== 'resume';
+}

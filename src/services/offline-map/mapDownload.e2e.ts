@@ -1,0 +1,150 @@
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type AppBrowser, launch, temporaryFolder } from '../../../e2e/browser';
+import { serve } from '../../../scripts/serve.mjs';
+import { writeServiceWorker } from '../../../scripts/serviceWorker.mjs';
+import { contents, makeRelease, type Release } from './testing/mapServer';
+
+const REGION = 'odesa-demo';
+/** Takes a moment to fetch and to check. */
+const LARGE = 20_000_000;
+/** It starts the browser four times. */
+const LONG_MS = 150_000;
+
+const folder = temporaryFolder();
+const profile = temporaryFolder();
+const maps = join(folder, 'maps');
+let server: Awaited<ReturnType<typeof serve>>;
+let browser: AppBrowser;
+
+beforeAll(async () => {
+  await buildPage(join(folder, 'page'));
+  cpSync('build/maps', maps, { recursive: true });
+  server = await serve({ '/': join(folder, 'page'), '/maps/': maps });
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+  for (const used of [folder, profile]) rmSync(used, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** The page as a small app of its own, its worker beside it. */
+async function buildPage(outdir: string): Promise<void> {
+  await build({
+    entryPoints: {
+      page: 'src/services/offline-map/offlineMaps.page.ts',
+      'file.worker': 'src/platform/store/file.worker.ts',
+    },
+    ...{ bundle: true, format: 'iife', outdir, logLevel: 'warning' },
+    alias: { 'react-native': 'react-native-web' },
+    mainFields: ['browser', 'module', 'main'],
+    resolveExtensions: ['.web.ts', '.web.js', '.ts', '.tsx', '.js', '.json'],
+    define: { __DEV__: 'false', 'process.env': '{ "NODE_ENV": "production", "EXPO_OS": "web" }' },
+  });
+  const nameWorkers =
+    'const Plain = Worker; Worker = class extends Plain { constructor(url) { super(url + ".js"); } };';
+  const html = `<!DOCTYPE html><title>Maps</title><head></head><body><div id="root">…</div>
+    <script>${nameWorkers}</script><script src="/page.js"></script></body>`;
+  writeFileSync(join(outdir, 'index.html'), html);
+  writeServiceWorker(outdir);
+}
+
+function publish({ catalog, files }: Release): void {
+  const release = join(maps, catalog.osm_date);
+  mkdirSync(release);
+  for (const [asset, bytes] of Object.entries(files)) writeFileSync(join(release, asset), bytes);
+  writeFileSync(join(release, 'index.json'), JSON.stringify(catalog));
+  writeFileSync(join(maps, 'latest.json'), JSON.stringify({ osm_date: catalog.osm_date }));
+}
+
+async function openMaps(): Promise<Page> {
+  browser = await launch({ profile });
+  const page = await browser.open(server.url);
+  await page.waitForFunction(() => 'offlineMaps' in globalThis);
+  return page;
+}
+
+async function killBrowser(): Promise<void> {
+  const gone = new Promise(resolve => browser.context.once('close', resolve));
+  const session = await browser.context.browser()!.newBrowserCDPSession();
+  session.send('Browser.crash').catch(() => {});
+  await gone;
+}
+
+/** The region that the driver can use right now, by the day of its map data. */
+const usable = (page: Page) =>
+  page.evaluate(async () => {
+    const { files, getMapPacks, readActiveStyle, activeGraphFile, activeSearchFile } = offlineMaps;
+    const { installed } = getMapPacks();
+    const { active, regions } = installed;
+    const record = regions[active!];
+    const tiles = await files.info(`${files.documentsUri}/maps/${record.tiles}`);
+    const isWhole =
+      tiles.md5 === record.md5 &&
+      readActiveStyle(installed) !== null &&
+      activeGraphFile(installed) !== null &&
+      activeSearchFile(installed) !== null;
+    return isWhole ? record.osm_date : null;
+  });
+
+it('brings the demo region into the browser, which needs no server from then on', async () => {
+  const page = await openMaps();
+  await page.evaluate(async region => {
+    await offlineMaps.loadCatalog();
+    await offlineMaps.downloadRegion(region);
+  }, REGION);
+  await browser.context.setOffline(true);
+  await page.reload();
+  await page.waitForFunction(() => 'offlineMaps' in globalThis);
+  expect(await usable(page)).toBe('2016-06-30');
+  const roads = await page.evaluate(() => offlineMaps.activeRoadGraph.current()?.graph.info.edges);
+  expect(roads).toBeGreaterThan(100);
+  await browser.close();
+});
+
+it(
+  'keeps a whole region when the browser is killed during an update',
+  async () => {
+    const files = { tiles: LARGE, graph: 'new roads', search: 'new streets' };
+    publish(await makeRelease(contents('2026-02-02', { [REGION]: files })));
+    let page = await openMaps();
+    const moments = [
+      { phase: 'downloading', bytes: 0.3 * LARGE },
+      { phase: 'downloading', bytes: 0.8 * LARGE },
+      { phase: 'verifying', bytes: 0 },
+    ];
+    for (const moment of moments) {
+      await page.evaluate(
+        async ({ region, phase, bytes }) => {
+          const { loadCatalog, downloadRegion, resumeDownload, getMapPacks, subscribeMapPacks } = offlineMaps;
+          await loadCatalog();
+          const reached = new Promise<void>(resolve => {
+            subscribeMapPacks(() => {
+              const { download } = getMapPacks();
+              if (!download || (download.phase === phase && download.bytes >= bytes)) resolve();
+            });
+          });
+          void (getMapPacks().download ? resumeDownload() : downloadRegion(region));
+          await reached;
+        },
+        { region: REGION, ...moment },
+      );
+      await killBrowser();
+      page = await openMaps();
+      expect(await usable(page), JSON.stringify(moment)).toBeOneOf(['2016-06-30', '2026-02-02']);
+    }
+    const end = await page.evaluate(async region => {
+      const { loadCatalog, resumeDownload, getMapPacks, installedRelease, releaseFingerprint } = offlineMaps;
+      const catalog = await loadCatalog();
+      await resumeDownload();
+      const { installed, downloadError } = getMapPacks();
+      return [downloadError, installedRelease(installed, region) === releaseFingerprint(catalog!, region)];
+    }, REGION);
+    expect(end).toEqual([null, true]);
+    expect(await usable(page)).toBe('2026-02-02');
+  },
+  LONG_MS,
+);

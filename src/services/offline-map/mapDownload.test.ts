@@ -1,0 +1,354 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { DownloadNetworkKind } from './downloadNetwork';
+import { type App, type Kept, startApp, until } from './testing/app';
+import { contents, makeRelease, ORIGIN, type Release } from './testing/mapServer';
+
+const LARGE = 4_100_000;
+const TILES = `${ORIGIN}/maps/2026-01-01/odesa.pmtiles`;
+
+let release: Release;
+
+beforeAll(async () => {
+  release = await makeRelease(contents('2026-01-01', { odesa: { tiles: LARGE, graph: 'roads' } }));
+});
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** The app with the release's catalog loaded. */
+async function withCatalog({ kept, offers = release }: { kept?: Kept; offers?: Release } = {}) {
+  const app = await startApp({ kept });
+  app.publish(offers);
+  await app.maps.loadCatalog();
+  const reports: string[] = [];
+  app.maps.onMapDownloadFailed((error, { file }) => reports.push(`${file}: ${error.message}`));
+  return { ...app, reports, shown: () => app.maps.getMapPacks().download };
+}
+
+/** A network that the test switches. */
+function follow({ maps }: App, first: DownloadNetworkKind) {
+  let kind = first;
+  const listeners = new Set<(kind: DownloadNetworkKind) => void>();
+  maps.setDownloadNetwork({
+    current: async () => kind,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  });
+  return (next: DownloadNetworkKind) => {
+    kind = next;
+    for (const listener of listeners) listener(kind);
+  };
+}
+
+/** Lets the tiles arrive up to this byte and then holds the connection. */
+function holdTiles({ downloads }: App, cutAfter: number): void {
+  downloads.fake.serve(TILES, release.files['odesa.pmtiles'], { cutAfter, hangs: true });
+}
+
+const inTiles = (bytes: number) => bytes + release.catalog.common.reduce((sum, { size }) => sum + size, 0);
+
+it('brings a region, six small files at a time and the large one alone', async () => {
+  const { maps, downloads, shown, files, mapFiles } = await withCatalog();
+  const steps: string[] = [];
+  maps.onMapDownloadStep(step => steps.push(step.replace(/\d+ ms/, 'some ms')));
+  const together: number[] = [];
+  maps.subscribeMapPacks(() => together.push(downloads.fake.calls.length));
+
+  void maps.downloadRegion('odesa');
+  expect(shown()).toMatchObject({ region: 'odesa', phase: 'downloading', bytes: 0, auto: false });
+  await until(() => !shown());
+
+  expect([...new Set(together)]).toEqual([0, 6, 9, 10, 11]);
+  expect(steps).toEqual([
+    expect.stringMatching(/^small files: \d+ bytes$/),
+    `odesa.pmtiles: ${LARGE} bytes`,
+    'checked odesa.pmtiles in some ms',
+    'small files: 5 bytes',
+    'install',
+    'installed odesa',
+  ]);
+  const { installed, catalog } = maps.getMapPacks();
+  const tiles = `odesa.${release.catalog.regions[0].md5.slice(0, 8)}.pmtiles`;
+  expect(mapFiles()).toMatchObject({
+    [tiles]: LARGE,
+    'odesa.graph.bin': 'roads',
+    'common/glyphs/Noto Sans/256.pbf': '2026-01-01 256',
+  });
+  expect(maps.readActiveStyle(installed)).toEqual({
+    release: '2026-01-01',
+    sprite: `${files.documentsUri}/maps/common/sprite`,
+    tiles: `pmtiles://${files.documentsUri}/maps/${tiles}`,
+  });
+  expect(maps.regionNeedsUpdate(installed, catalog, 'odesa')).toBe(false);
+});
+
+describe('a fault', () => {
+  const smallFile = `${ORIGIN}/maps/2026-01-01/common.style.json`;
+  it.each<[string, (app: App) => void, string]>([
+    ['an error of the server', app => app.downloads.fake.serve(TILES, '', { status: 503 }), 'HTTP 503'],
+    ['a missing small file', app => app.downloads.fake.serve(smallFile, '', { status: 404 }), 'HTTP 404'],
+    [
+      'a file of another size',
+      app => app.downloads.fake.serve(TILES, 'short'),
+      `odesa.pmtiles: 5 bytes, expected ${LARGE}`,
+    ],
+    [
+      'other bytes',
+      app => app.downloads.fake.serve(TILES, new Uint8Array(LARGE)),
+      'odesa.pmtiles: checksum mismatch',
+    ],
+  ])('ends the download and leaves nothing behind: %s', async (_name, spoil, message) => {
+    const app = await withCatalog();
+    spoil(app);
+    void app.maps.downloadRegion('odesa');
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks().downloadError).toBe(message);
+    expect(app.reports).toEqual([expect.stringContaining(message)]);
+    expect(app.mapFiles()).toEqual({});
+  });
+
+  it('of the connection is tried again three times, behind the last byte that arrived', async () => {
+    const app = await withCatalog();
+    const { fake } = app.downloads;
+    fake.serve(TILES, release.files['odesa.pmtiles'], { cutAfter: 1_000_000 });
+    void app.maps.downloadRegion('odesa');
+    const requests = () => fake.calls.filter(({ url }) => url === TILES).map(({ from }) => from);
+    await until(() => app.shown()?.phase === 'paused');
+    expect(app.shown()).toMatchObject({ interrupted: true, bytes: inTiles(1_000_000) });
+    for (const seconds of [5, 30, 120]) {
+      const before = requests().length;
+      await vi.advanceTimersByTimeAsync(seconds * 1000 - 200);
+      expect(requests()).toHaveLength(before);
+      await until(() => requests().length > before && app.shown()?.phase === 'paused', 1000);
+    }
+    expect(requests()).toEqual([0, 1_000_000, 2_000_000, 3_000_000]);
+    expect(app.reports).toHaveLength(1);
+
+    await vi.advanceTimersByTimeAsync(1_000_000);
+    expect(requests()).toHaveLength(4);
+    app.appState.fake.set('background');
+    app.appState.fake.set('active');
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks().installed.active).toBe('odesa');
+  });
+});
+
+it.each([
+  [0, null],
+  [1, 'Not enough free space: 305 MB needed'],
+])('starts only with 300 MB to spare: %i bytes too few', async (missing, message) => {
+  const { maps, files, shown } = await withCatalog();
+  const { total } = maps.planJob(maps.getMapPacks().catalog!, release.catalog.regions[0]);
+  files.fake.setFreeBytes(total + 300_000_000 - missing);
+  void maps.downloadRegion('odesa');
+  expect(maps.getMapPacks().downloadError).toBe(message);
+  expect(shown() === null).toBe(message !== null);
+});
+
+it('begins anew where an older release left parts of the same names', async () => {
+  const kept: Kept = { files: new Map(), texts: new Map() };
+  for (const name of ['odesa.pmtiles.part', 'lviv.graph.bin.part', 'common.staging/old.json']) {
+    kept.files.set(`/documents/maps/${name}`, new Uint8Array(1000));
+  }
+  const { maps, shown, mapFiles } = await withCatalog({ kept });
+  void maps.downloadRegion('odesa');
+  await until(() => !shown());
+  expect(maps.getMapPacks().downloadError).toBeNull();
+  expect(Object.keys(mapFiles())).toHaveLength(release.catalog.common.length + 2);
+});
+
+describe('a pause', () => {
+  it('of the driver holds through a lost connection, a network change and a restart', async () => {
+    const app = await withCatalog();
+    const setNetwork = follow(app, 'unmetered');
+    app.downloads.fake.reset();
+    void app.maps.downloadRegion('odesa');
+    app.maps.pauseDownload();
+    await until(() => app.shown()?.phase === 'paused');
+    setNetwork('none');
+    setNetwork('unmetered');
+    await vi.advanceTimersByTimeAsync(200_000);
+    expect(app.shown()).not.toHaveProperty('interrupted');
+
+    const later = await withCatalog({ kept: app.keep() });
+    await vi.advanceTimersByTimeAsync(200_000);
+    expect(later.shown()).toMatchObject({ phase: 'paused', region: 'odesa' });
+    expect(later.shown()).not.toHaveProperty('interrupted');
+    void later.maps.resumeDownload();
+    await until(() => !later.shown());
+    expect(later.maps.getMapPacks().installed.active).toBe('odesa');
+  });
+
+  it('keeps what arrived of a large file, also for the next start', async () => {
+    const app = await withCatalog();
+    holdTiles(app, 2_000_000);
+    void app.maps.downloadRegion('odesa');
+    await until(() => app.files.sizeOf(`${app.files.documentsUri}/maps/odesa.pmtiles.part`) === 2_000_000);
+    app.maps.pauseDownload();
+    await until(() => app.shown()?.phase === 'paused');
+    const later = await withCatalog({ kept: app.keep() });
+    void later.maps.resumeDownload();
+    await until(() => !later.shown());
+    expect(later.downloads.fake.calls.find(({ url }) => url === TILES)?.from).toBe(2_000_000);
+    expect(later.maps.getMapPacks().downloadError).toBeNull();
+  });
+
+  it('for want of a network ends with the network, however short the gap was', async () => {
+    const app = await withCatalog();
+    const setNetwork = follow(app, 'unmetered');
+    void app.maps.downloadRegion('odesa');
+    await until(() => app.downloads.fake.calls.length === 6);
+    setNetwork('none');
+    setNetwork('unmetered');
+    await until(() => !app.shown());
+
+    const large = await withCatalog();
+    const setLargeNetwork = follow(large, 'unmetered');
+    holdTiles(large, 2_000_000);
+    void large.maps.downloadRegion('odesa');
+    await until(() => (large.shown()?.bytes ?? 0) > 10_000);
+    setLargeNetwork('none');
+    await until(() => large.shown()?.phase === 'paused');
+    expect(large.shown()).toMatchObject({ interrupted: true });
+    large.publish(release);
+    setLargeNetwork('metered');
+    await until(() => !large.shown());
+  });
+
+  it('of an automatic download lasts until the network costs nothing or the driver wants it', async () => {
+    const app = await withCatalog();
+    const setNetwork = follow(app, 'unmetered');
+    holdTiles(app, 2_000_000);
+    void app.maps.downloadRegion('odesa', { auto: true });
+    await until(() => (app.shown()?.bytes ?? 0) > 10_000);
+    setNetwork('metered');
+    await until(() => app.shown()?.phase === 'paused');
+    expect(app.shown()).toMatchObject({ interrupted: true, wifi: true });
+
+    void app.maps.resumeDownload();
+    await until(() => app.shown()?.phase === 'downloading');
+    setNetwork('metered');
+    app.publish(release);
+    await vi.advanceTimersByTimeAsync(100);
+    expect(app.shown()?.phase).toBe('downloading');
+    setNetwork('none');
+    await until(() => app.shown()?.phase === 'paused');
+    expect(app.shown()).not.toHaveProperty('wifi');
+    setNetwork('metered');
+    await until(() => !app.shown());
+  });
+});
+
+/** Lets installs pass only when the test says so. */
+function gate({ maps }: App) {
+  const listeners = new Set<() => void>();
+  let open = false;
+  maps.setInstallGate({
+    allowed: () => open,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  });
+  return (next: boolean) => {
+    open = next;
+    for (const listener of [...listeners]) listener();
+  };
+}
+
+describe('while driving', () => {
+  it('an automatic download waits with the install, and a cancelled one never gets there', async () => {
+    const app = await withCatalog();
+    const steps: string[] = [];
+    app.maps.onMapDownloadStep(step => steps.push(step));
+    const setOpen = gate(app);
+    void app.maps.downloadRegion('odesa', { auto: true });
+    await until(() => app.shown()?.phase === 'waiting');
+    app.maps.cancelDownload();
+    expect(app.mapFiles()).toEqual({});
+
+    void app.maps.downloadRegion('odesa', { auto: true });
+    await until(() => app.shown()?.phase === 'waiting');
+    expect(app.maps.getMapPacks().installed.active).toBeNull();
+    setOpen(true);
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks().installed.active).toBe('odesa');
+    expect(steps.filter(step => step.startsWith('install'))).toEqual(['install', 'installed odesa']);
+  });
+
+  it('another region becomes active only after the drive, unless the driver chose one', async () => {
+    const regions = { odesa: { tiles: 'a' }, lviv: { tiles: 'b' }, kyiv: { tiles: 'c' } };
+    const app = await withCatalog({ offers: await makeRelease(contents('2026-01-01', regions)) });
+    const setOpen = gate(app);
+    const active = () => app.maps.getMapPacks().installed.active;
+    const install = async (region: string) => {
+      void app.maps.downloadRegion(region);
+      await until(() => !app.shown());
+    };
+    await install('odesa');
+    expect(active()).toBe('odesa');
+    await install('lviv');
+    expect(active()).toBe('odesa');
+    setOpen(true);
+    expect(active()).toBe('lviv');
+
+    setOpen(false);
+    await install('kyiv');
+    app.maps.setActiveRegion('odesa');
+    setOpen(true);
+    expect(active()).toBe('odesa');
+  });
+});
+
+it('lets a cancelled download touch nothing of the next one', async () => {
+  const app = await withCatalog();
+  holdTiles(app, 2_000_000);
+  void app.maps.downloadRegion('odesa');
+  await until(() => (app.shown()?.bytes ?? 0) > 10_000);
+  app.maps.cancelDownload();
+  app.publish(release);
+  void app.maps.downloadRegion('odesa');
+  const seen = new Set<string | undefined>();
+  app.maps.subscribeMapPacks(() => seen.add(app.shown()?.phase));
+  await until(() => !app.shown());
+  expect([...seen]).toEqual(['downloading', 'verifying', undefined]);
+  expect(app.maps.getMapPacks().installed.active).toBe('odesa');
+});
+
+it.each([
+  {
+    inFront: true,
+    shown: { checkEnded: true },
+    reports: ['odesa.pmtiles: The app ended while checking the map: odesa.pmtiles'],
+  },
+  { inFront: false, shown: { interrupted: true }, reports: [] },
+])(
+  'tells a check that ended the app from one in the background: $inFront',
+  async ({ inFront, shown, reports }) => {
+    const app = await withCatalog();
+    let kept: Kept | undefined;
+    app.maps.onMapDownloadStep(step => {
+      if (!step.startsWith('odesa.pmtiles')) return;
+      if (!inFront) app.appState.fake.set('background');
+      kept = app.keep();
+    });
+    void app.maps.downloadRegion('odesa');
+    await until(() => kept !== undefined);
+
+    const later = await withCatalog({ kept });
+    expect(later.shown()).toMatchObject({ phase: 'paused', ...shown });
+    expect(later.reports).toEqual(reports);
+    await vi.advanceTimersByTimeAsync(4000);
+    expect(later.shown()?.phase).toBe('paused');
+    await vi.advanceTimersByTimeAsync(2000);
+    if (inFront) void later.maps.resumeDownload();
+    await until(() => !later.shown());
+    expect(later.downloads.fake.calls).toEqual([]);
+    expect(later.maps.getMapPacks().installed.active).toBe('odesa');
+  },
+);
