@@ -1,0 +1,92 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { serve } from '../scripts/serve.mjs';
+import { type AppBrowser, launch, temporaryFolder } from './browser';
+import { buildPlatformPage } from './platform/build';
+
+const folder = temporaryFolder();
+let server: Awaited<ReturnType<typeof serve>>;
+let browser: AppBrowser;
+
+beforeAll(async () => {
+  await buildPlatformPage(folder);
+  await build({
+    entryPoints: ['e2e/sensors/page.ts'],
+    bundle: true,
+    outfile: join(folder, 'page.js'),
+    define: { __DEV__: 'false' },
+    logLevel: 'warning',
+  });
+  server = await serve({ '/': folder });
+  browser = await launch();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+const ready = async (page: Page) => {
+  await page.waitForFunction(() => 'sensors' in globalThis);
+  return page;
+};
+
+it('gives fixes and motion as a phone does', async () => {
+  const page = await ready(await browser.open(server.url));
+  expect(await page.evaluate(() => sensors.sensorCapture.startGnss())).toBe(false);
+  await browser.context.grantPermissions(['geolocation']);
+  await browser.context.setGeolocation({ latitude: 46.48, longitude: 30.73, accuracy: 7 });
+  expect(await page.evaluate(() => sensors.sensorCapture.startGnss())).toBe(true);
+  await page.waitForFunction(() => sensors.heard.fixes.length > 0);
+  const [fix] = await page.evaluate(() => sensors.heard.fixes);
+  expect(fix).toEqual({
+    tUs: expect.any(Number),
+    utcUs: expect.any(Number),
+    deliveryDelayUs: expect.any(Number),
+    lat: 46.48,
+    lon: 30.73,
+    hAcc: 7,
+  });
+
+  const options = { rateHz: 100, raw: false, batchMs: 100, magRateHz: 0 };
+  expect(await page.evaluate(given => sensors.sensorCapture.startImu(given), options)).toBe(false);
+  const started = await page.evaluate(async given => {
+    const axes = (x: number, y: number, z: number) => ({ x, y, z });
+    setInterval(() => {
+      const rotationRate = { alpha: 0, beta: 0, gamma: 90 };
+      const acceleration = axes(1, 0, 0);
+      const accelerationIncludingGravity = axes(1, 0, 9.81);
+      const reading = { rotationRate, acceleration, accelerationIncludingGravity, interval: 16 };
+      dispatchEvent(new DeviceMotionEvent('devicemotion', reading));
+    }, 16);
+    return sensors.sensorCapture.startImu(given);
+  }, options);
+  expect(started).toBe(true);
+  await page.waitForFunction(() => sensors.heard.rows.length >= 100);
+  const rows = await page.evaluate(() => sensors.heard.rows);
+  expect(rows[1][0] - rows[0][0]).toBe(10_000);
+  expect(rows[0].slice(1, 10)).toEqual(
+    [0, 0, Math.PI / 2, -1, -0, -0, 0, 0, -9.81].map(value => expect.closeTo(value)),
+  );
+});
+
+it('remembers how the last page ended', async () => {
+  const page = await ready(await browser.open(server.url));
+  const previous = () => page.evaluate(() => sensors.sensorCapture.launchInfo().previous);
+  await page.evaluate(() => sensors.sensorCapture.processStats('active', 'recording 7'));
+  await page.reload();
+  await ready(page);
+  expect(await previous()).toMatchObject({ context: 'recording 7', willTerminateWallMs: expect.any(Number) });
+
+  await page.evaluate(() => sensors.sensorCapture.processStats('active', 'recording 8'));
+  await page.evaluate(() => sensors.sensorCapture.simulateSystemKill());
+  await page.waitForFunction(
+    () => 'sensors' in globalThis && sensors.sensorCapture.launchInfo().previous?.context !== 'recording 7',
+  );
+  const killed = await previous();
+  expect(killed).toMatchObject({ context: 'recording 8', appState: 'active' });
+  expect(killed).not.toHaveProperty('willTerminateWallMs');
+});

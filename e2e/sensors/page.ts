@@ -1,0 +1,18 @@
+// A page with nothing but the phone's sensors, over the browser's real ones.
+import { sensorCapture } from '../../src/platform/modules/sensorCapture';
+import { start } from '../../src/platform/start';
+
+const heard = { fixes: [] as object[], rows: [] as number[][] };
+sensorCapture.addListener('onGnss', fix => heard.fixes.push(fix));
+sensorCapture.addListener('onImuBatch', ({ motion }) => {
+  for (let at = 0; at < motion.length; at += 14) heard.rows.push(motion.slice(at, at + 14));
+});
+
+const phone = { sensorCapture, heard };
+
+declare global {
+  var sensors: typeof phone;
+}
+start().then(() => {
+  globalThis.sensors = phone;
+});

@@ -1,0 +1,174 @@
+import { expect, test } from 'vitest';
+import type { CanWindow } from '../../vehicle/monitor/frames';
+import { driveWith } from './linkRig';
+import { MAZDA_BROADCAST } from './mazdaFrames';
+import { type EmulatorProfile, STN_PROFILE } from './profiles';
+
+const IDS = MAZDA_BROADCAST.map(({ id }) => id);
+
+/** Under way with the CAN bus being heard between polls. */
+async function listen(profile: Partial<EmulatorProfile> = {}, ids = IDS) {
+  const rig = await driveWith({ ...STN_PROFILE, broadcast: MAZDA_BROADCAST, ...profile });
+  const windows: CanWindow[] = [];
+  rig.link.onCanWindow(window => windows.push(window));
+  rig.link.setCanShadow(ids);
+  await rig.time.run(10_000);
+  const now = () => rig.time.nowUs();
+  const canSpeed = (kph: number) =>
+    rig.link.pushCanSpeed({ txUs: now(), rxUs: now(), tUs: now(), speedMps: kph / 3.6, raw: kph });
+  return { ...rig, windows, canSpeed };
+}
+
+test.each([
+  ['bare ATCRA opens the filter', {}, 'opens by ATCRA from now on'],
+  ['bare ATCRA refused', { bareAtcra: 'refused' }, 'opens by ATCRAXXX from now on'],
+  [
+    'neither works',
+    { bareAtcra: 'ignored', wildcardAtcraIgnored: true },
+    'opens by a full setup from now on',
+  ],
+] as const)('%s', async (_, profile, verdict) => {
+  const { toldOfCan, windows, link } = await listen(profile);
+  const test = toldOfCan().find(note => note.startsWith('filter test'));
+  expect(test).toContain(verdict);
+  const sum = (key: 'frames' | 'other') => windows.reduce((total, window) => total + window[key], 0);
+  expect(sum('frames')).toBeGreaterThan(300);
+  expect(sum('other')).toBe(0);
+  expect(link.getSnapshot()).toMatchObject({ lastSpeed: { raw: 50 }, canShadow: { failure: null } });
+});
+
+test('CAN speed takes over while it flows, and hands back to OBD', async () => {
+  const { adapter, link, time, canSpeed } = await listen();
+  const sources: (string | undefined)[] = [];
+  link.onSpeed(({ source }) => sources.push(source));
+  const commands = adapter.commandCount;
+  for (let i = 0; i < 100; i++) {
+    canSpeed(50);
+    await time.run(100);
+  }
+  // One poll may have been under way; after it only the first stop of the monitor.
+  expect(adapter.commandCount - commands).toBeLessThan(5);
+  expect(sources.filter(source => source === 'can')).toHaveLength(100);
+  expect(link.getSnapshot().speedFromCan).toBe(true);
+
+  sources.length = 0;
+  await time.run(20_000);
+  expect(sources.length).toBeGreaterThan(25);
+  expect(sources).not.toContain('can');
+  expect(link.getSnapshot().speedFromCan).toBe(false);
+
+  canSpeed(50);
+  link.setCanTrusted(false);
+  canSpeed(50);
+  expect(link.getSnapshot()).toMatchObject({ speedFromCan: false });
+  expect(sources.filter(source => source === 'can')).toHaveLength(1);
+});
+
+test('a standing car keeps being asked, whatever CAN says', async () => {
+  const { adapter, time, canSpeed } = await listen();
+  adapter.setVehicle({ speedKph: 0 });
+  const polls = () => adapter.log.filter(command => command === '010D1').length;
+  const before = polls();
+  for (let i = 0; i < 50; i++) {
+    canSpeed(0);
+    await time.run(100);
+  }
+  expect(polls() - before).toBeGreaterThan(7);
+});
+
+test('a freeze in the monitor on the road: the adapter is brought back, and its firmware left alone', async () => {
+  const { adapter, link, time, told, toldOfCan, reach } = await listen();
+  toldOfCan();
+  adapter.freezeInMonitor();
+  await reach('reconnecting');
+  await reach('polling');
+  await time.run(5000);
+  expect(told()).toEqual([
+    'reinit: adapter silent in the CAN monitor',
+    'frozen: ATI: no answer 1 s after the silent stop',
+    'frozen: ATZ: no answer either',
+    'reopen: no answer to ATWS after the monitor froze',
+    'link-lost: adapter silent',
+    'engine unknown',
+    'link-restored',
+    expect.stringContaining('adapter-met'),
+    'verified: ELM327 v1.4b',
+    'initialized: 6 010D1',
+    'engine engine-off',
+    'engine engine-running',
+  ]);
+  expect(toldOfCan()).toContain('froze the adapter: off on STN2255 v5.10.3 from now on');
+  expect(link.getSnapshot()).toMatchObject({ canOff: 'firmware', canShadow: null, lastSpeed: { raw: 50 } });
+
+  link.retryCanShadow();
+  await time.run(5000);
+  expect(link.getSnapshot()).toMatchObject({ canOff: null, canShadow: { failure: null } });
+});
+
+test('an adapter that lost its power in the monitor is waited for', async () => {
+  const { adapter, time, told, reach } = await listen();
+  adapter.powerOffInMonitor();
+  await time.run(120_000);
+  expect(told()).not.toContain('link-restored');
+  adapter.powerOn();
+  await reach('polling', 60_000);
+});
+
+test.each([
+  ['a stop that was not heard', 'ignoreNextStop'],
+  ['a reply that comes one command late', 'desyncOnce'],
+] as const)('%s costs one poll at most', async (_, fault) => {
+  const { adapter, link, time, told, windows } = await listen();
+  const speeds: number[] = [];
+  link.onSpeed(({ raw }) => speeds.push(raw));
+  adapter[fault]();
+  await time.run(10_000);
+  expect(told()).toEqual([]);
+  expect(new Set(speeds)).toEqual(new Set([50]));
+  expect(speeds.length).toBeGreaterThan(12);
+  if (fault === 'ignoreNextStop') expect(windows.filter(({ stopRetried }) => stopRetried)).toHaveLength(1);
+});
+
+test('parking does not wear out the listening', async () => {
+  const { adapter, link, time, toldOfCan } = await listen();
+  adapter.setVehicle({ speedKph: 0, rpm: 0 });
+  await time.run(3000);
+  toldOfCan();
+  for (let stop = 0; stop < 10; stop++) {
+    // The bus sleeps at once, the engine state only notices after ten seconds.
+    adapter.setVehicle({ ignition: false });
+    await time.run(30_000);
+    adapter.setVehicle({ ignition: true });
+    await time.run(30_000);
+  }
+  expect(toldOfCan()).toEqual([]);
+  expect(link.getSnapshot().canShadow).toMatchObject({ failure: null });
+});
+
+test('ids that the car does not send end the listening with a reason, and the polls go on', async () => {
+  const { link, time, toldOfCan } = await listen({}, [0x123]);
+  await time.run(120_000);
+  expect(toldOfCan().at(-1)).toBe('off: 5 s of listening heard none of the ids after a full setup');
+  expect(link.getSnapshot()).toMatchObject({ canShadow: { state: 'failed' }, lastSpeed: { raw: 50 } });
+});
+
+test('surveys the bus and polls on', async () => {
+  const { link, time, settle, told, adapter } = await listen();
+  const survey = await settle(link.monitorCan({ ids: null, durationMs: 3000 }));
+  expect(survey.ids.map(({ id, hz }) => [id, Math.round(hz)])).toEqual([
+    [0x202, 50],
+    [0x215, 50],
+    [0x228, 25],
+  ]);
+  expect(told()[0]).toMatch(/^can-monitor: 3 ids, 375 frames in 3\.0 s/);
+  const slice = { prefix: 2, bits: 5 };
+  const half = await settle(link.monitorCan({ ids: null, durationMs: 1000, slice: { ...slice, bits: 7 } }));
+  expect([half.ids.length, adapter.log.includes('STFPA020,7F0')]).toEqual([0, true]);
+  await time.run(2000);
+  expect(link.getSnapshot().lastSpeed?.raw).toBe(50);
+
+  link.setCanShadow(null);
+  await time.run(1000);
+  expect(link.getSnapshot().canShadow).toBeNull();
+  expect(adapter.settings).toMatchObject({ headers: false, passFilters: [] });
+});

@@ -1,0 +1,78 @@
+import type { ScannedDevice } from '../../vehicle/adapters/discovery';
+import type { LinkTransport } from '../../vehicle/adapters/transport';
+import type { KvStore } from '../../vehicle/kvStore';
+import type { DeviceIdentity } from '../../vehicle/link/devices';
+import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
+import { SimulatedTime } from '../../vehicle/virtualClock';
+import { Elm327Emulator } from './adapter';
+import type { EmulatorProfile } from './profiles';
+
+/** A vehicle link on simulated time, with a history to compare: for tests and benchmarks. */
+export function createLinkRig(
+  devices: Omit<ScannedDevice, 'lastSeenUs'>[],
+  createTransport: (device: DeviceIdentity, time: SimulatedTime) => LinkTransport,
+  entries = new Map<string, string>(),
+) {
+  const time = new SimulatedTime();
+  const store: KvStore = {
+    getJson: key => JSON.parse(entries.get(key) ?? 'null'),
+    setJson: (key, value) => void entries.set(key, JSON.stringify(value)),
+  };
+  const link = new VehicleLinkCore({
+    clock: time,
+    nowMs: time.nowMs,
+    store,
+    discovery: {
+      start: onDevices => onDevices(devices.map(device => ({ ...device, lastSeenUs: time.nowUs() }))),
+      stop() {},
+    },
+    createTransport: device => createTransport(device, time),
+  });
+  const history: string[] = [];
+  const canNotes: string[] = [];
+  link.onLinkEvent(({ type, detail }) => {
+    if (type === 'can-shadow') canNotes.push(detail ?? '');
+    else history.push(detail === undefined ? type : `${type}: ${detail}`);
+  });
+  link.onEngineState(state => history.push(`engine ${state}`));
+  link.startDiscovery();
+
+  return {
+    link,
+    time,
+    store,
+    /** What happened since the last call. */
+    told: () => history.splice(0),
+    /** The same of the CAN monitor, which is talkative. */
+    toldOfCan: () => canNotes.splice(0),
+    /** Lets time pass until the link is in that state. */
+    reach: (state: LinkSnapshot['link'], limitMs = 30_000) =>
+      time.until(() => link.getSnapshot().link === state, limitMs, `the link state "${state}"`),
+    /** Completes the promise by letting time pass. */
+    async settle<T>(promise: Promise<T>, limitMs = 30_000): Promise<T> {
+      let done = false;
+      const settled = promise.finally(() => {
+        done = true;
+      });
+      settled.catch(() => {});
+      await time.until(() => done, limitMs, 'the end of the call');
+      return settled;
+    },
+  };
+}
+
+/** The link at 50 km/h with one emulated adapter, some seconds after the start. */
+export async function driveWith(profile: Partial<EmulatorProfile>, Adapter = Elm327Emulator) {
+  let adapter!: Elm327Emulator;
+  const rig = createLinkRig([{ id: 'test', transport: 'ble', name: 'OBD' }], (_, time) => {
+    adapter = new Adapter(time, profile);
+    return adapter;
+  });
+  void rig.link.connect('test');
+  await rig.reach('polling');
+  adapter.setVehicle({ rpm: 1800, speedKph: 50 });
+  await rig.time.run(8000);
+  rig.told();
+  return { ...rig, adapter };
+}

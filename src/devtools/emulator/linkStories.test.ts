@@ -1,0 +1,213 @@
+import { expect, test } from 'vitest';
+import type { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
+import { Elm327Emulator } from './adapter';
+import { createLinkRig, driveWith } from './linkRig';
+import { MAZDA_BROADCAST } from './mazdaFrames';
+import { CLONE_PROFILE, GENUINE_PROFILE, KLINE_PROFILE, STN_PROFILE, VLINKER_PROFILE } from './profiles';
+
+const STN_ON_CAN = { ...STN_PROFILE, broadcast: MAZDA_BROADCAST };
+const CAN_IDS = MAZDA_BROADCAST.map(({ id }) => id);
+
+/** Speed samples, rpm samples and CAN frames a second. */
+async function rates({ link, time }: { link: VehicleLinkCore; time: { run(ms: number): Promise<void> } }) {
+  const counts = { speed: 0, rpm: 0, can: 0 };
+  const removers = [
+    link.onSpeed(() => counts.speed++),
+    link.onRpm(() => counts.rpm++),
+    link.onCanFrames(frames => {
+      counts.can += frames.length;
+    }),
+  ];
+  await time.run(60_000);
+  for (const remove of removers) remove();
+  return { speed: counts.speed / 60, rpm: counts.rpm / 60, can: counts.can / 60 };
+}
+
+test.each([
+  ['genuine', GENUINE_PROFILE, 'adapter'],
+  ['clone', CLONE_PROFILE, 'adapter'],
+  ['STN', STN_ON_CAN, null],
+  ['vLinker', { ...VLINKER_PROFILE, broadcast: MAZDA_BROADCAST }, null],
+  ['K-line', KLINE_PROFILE, 'car'],
+] as const)('the %s adapter tells VIN and speed', async (_, profile, canOff) => {
+  const rig = await driveWith(profile);
+  rig.link.setCanShadow(CAN_IDS);
+  expect(rig.link.getSnapshot()).toMatchObject({
+    link: 'polling',
+    error: null,
+    engine: 'engine-running',
+    vehicle: { vin: profile.vin, vinSource: 'read' },
+    lastSpeed: { raw: 50 },
+    canOff,
+  });
+  const { speed, rpm, can } = await rates(rig);
+  expect(speed).toBeGreaterThan(canOff ? 1.9 : 1.6);
+  expect(rpm).toBeCloseTo(0.2, 1);
+  // 125 frames a second are on the bus; polls take some of the time.
+  if (canOff) expect(can).toBe(0);
+  else expect(can).toBeGreaterThan(90);
+});
+
+test('parked overnight: the adapter resets, the engine goes off, and the next morning it all resumes', async () => {
+  const { adapter, link, time, told, reach } = await driveWith(STN_ON_CAN);
+  adapter.setVehicle({ speedKph: 0 });
+  await time.run(5000);
+  // Switching off dips the voltage: the adapter forgets its settings, and the car falls silent.
+  adapter.setVehicle({ ignition: false, rpm: 0 });
+  void adapter.exchange('ATZ', 1000);
+  await time.run(60_000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'standby', engine: 'ignition-off' });
+  expect(told()).toContain('engine ignition-off');
+
+  await time.run(8 * 3600_000);
+  expect(told()).toEqual([]);
+  adapter.setVehicle({ ignition: true, rpm: 900 });
+  await reach('polling');
+  await time.run(10_000);
+  expect(link.getSnapshot()).toMatchObject({ engine: 'engine-running', vehicle: { vinSource: 'read' } });
+});
+
+test('ignition off and on under way changes the state and nothing else', async () => {
+  const { adapter, time, told, reach } = await driveWith(GENUINE_PROFILE);
+  adapter.setVehicle({ ignition: false, rpm: 0, speedKph: 0 });
+  await reach('standby', 150_000);
+  adapter.setVehicle({ ignition: true, rpm: 900 });
+  await reach('polling');
+  await time.run(5000);
+  expect(told()).toEqual([
+    'engine unknown',
+    'engine ignition-off',
+    'engine engine-off',
+    'engine engine-running',
+  ]);
+});
+
+test('a lost link comes back by itself', async () => {
+  const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE);
+  adapter.dropLink('out of reach');
+  await reach('reconnecting');
+  await reach('polling');
+  await time.run(500);
+  expect(told()).toEqual([
+    'link-lost: out of reach',
+    'engine unknown',
+    'link-restored',
+    'adapter-met: set up as the last session left it: not reset or powered down since',
+    'verified: ELM327 v1.5',
+    'initialized: 6 010D1',
+    'engine engine-off',
+  ]);
+  expect(link.getSnapshot().adapter?.name).toBe('OBD');
+});
+
+test('the link lost again while it is being restored', async () => {
+  const { adapter, time, told, reach } = await driveWith(GENUINE_PROFILE);
+  adapter.dropLink('first');
+  await reach('probing');
+  await time.run(100);
+  adapter.dropLink('second');
+  await reach('polling');
+  await time.run(5000);
+  expect(told().filter(entry => /link|init/.test(entry))).toEqual([
+    'link-lost: first',
+    'link-restored',
+    'link-lost: second',
+    'link-restored',
+    'initialized: 6 010D1',
+  ]);
+});
+
+test('a link lost in standby is restored at once, by one connection', async () => {
+  const { adapter, time, told, reach } = await driveWith(GENUINE_PROFILE);
+  adapter.setVehicle({ ignition: false, rpm: 0, speedKph: 0 });
+  adapter.dropLink('first');
+  await reach('standby', 60_000);
+  await time.run(12_000);
+  adapter.dropLink('second');
+  adapter.setVehicle({ ignition: true, rpm: 900 });
+  await time.run(60_000);
+  expect(told().filter(entry => /initialized|second|error/.test(entry))).toEqual([
+    'link-lost: second',
+    'initialized: 6 010D1',
+  ]);
+});
+
+test('a silent adapter is reopened on the road', async () => {
+  const { adapter, time, told, reach } = await driveWith(GENUINE_PROFILE);
+  adapter.freeze();
+  await reach('reconnecting', 60_000);
+  await reach('polling');
+  await time.run(1000);
+  expect(told().slice(0, 4)).toEqual([
+    'reinit: adapter stopped answering',
+    'reopen: no answer to ATWS while moving',
+    'link-lost: adapter silent',
+    'engine unknown',
+  ]);
+});
+
+test('an adapter that refuses the poll it took before is set up again', async () => {
+  const { adapter, time, told, link } = await driveWith(GENUINE_PROFILE);
+  adapter.profile.supportsResponseCount = false;
+  await time.run(20_000);
+  expect(told()).toEqual(['reinit: adapter reset (poll command rejected)', 'initialized: 6 010D']);
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', engine: 'engine-running' });
+});
+
+test('an adapter that drops the link on a full reset is asked more gently', async () => {
+  class DropsOnReset extends Elm327Emulator {
+    override async exchange(command: string, timeoutMs: number) {
+      if (command !== 'ATZ') return super.exchange(command, timeoutMs);
+      this.dropLink('reset');
+      throw Object.assign(new Error('link lost'), { code: 'link-lost' });
+    }
+  }
+  const { link, adapter } = await driveWith(CLONE_PROFILE, DropsOnReset);
+  expect(link.getSnapshot().link).toBe('polling');
+  expect(adapter.log.filter(command => command === 'ATWS')).toHaveLength(1);
+});
+
+test('a K-line ECU still held by an earlier session is waited for', async () => {
+  const { adapter, link, reach, time } = await driveWith(KLINE_PROFILE);
+  adapter.dropLink();
+  adapter.holdEcuSession(20_000);
+  await reach('standby');
+  await reach('polling', 60_000);
+  await time.run(5000);
+  expect(link.getSnapshot()).toMatchObject({ lastSpeed: { raw: 50 }, vehicle: { vin: KLINE_PROFILE.vin } });
+});
+
+test.each([
+  ['a lost prompt', (raw: string) => ({ raw: raw.replace('>', ''), status: 'timeout' as const })],
+  ['"STOPPED" instead of an answer', () => ({ raw: 'STOPPED\r\r>' })],
+  ['"BUFFER FULL" in an answer', (raw: string) => ({ raw: `BUFFER FULL\r${raw}` })],
+  ['"SEARCHING..." once more', (raw: string) => ({ raw: `SEARCHING...\r${raw}` })],
+  ['the end of an earlier answer', () => ({ raw: '0 00\r\r>' })],
+])('%s now and then disturbs nothing', async (_, disturb) => {
+  class Disturbed extends Elm327Emulator {
+    override async exchange(command: string, timeoutMs: number) {
+      const reply = await super.exchange(command, timeoutMs);
+      return this.commandCount % 7 ? reply : { ...reply, ...disturb(reply.raw) };
+    }
+  }
+  const { link, time, told } = await driveWith(STN_PROFILE, Disturbed);
+  const speeds = new Set<number>();
+  link.onSpeed(({ raw }) => speeds.add(raw));
+  await time.run(120_000);
+  expect([...speeds]).toEqual([50]);
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', engine: 'engine-running' });
+  expect(told()).toEqual([]);
+});
+
+test.each([
+  ['a device that never answers', { isElm: false }, 'not-elm327', 'probe failed at reset'],
+  ['a car without a speed', { ecus: [0x7e8], speedEcus: [] }, null, null],
+])('%s', async (_, profile, code, message) => {
+  const rig = createLinkRig(
+    [{ id: 'test', transport: 'ble', name: 'OBD' }],
+    (__, time) => new Elm327Emulator(time, profile),
+  );
+  await rig.settle(rig.link.connect('test'), 60_000);
+  const { link, error } = rig.link.getSnapshot();
+  expect([link, error]).toEqual(code ? ['error', { code, message }] : ['polling', null]);
+});

@@ -1,0 +1,151 @@
+/// <reference types="web-bluetooth" />
+import { nowUs } from '../clock';
+import { type GattDump, normalizeUuid, selectUartCandidates, type UartCandidate } from './gattUart';
+import { type ConnectRequest, LinkFailure } from './vehicleLinkTypes';
+
+/** The smallest packet every adapter takes; longer commands go out in pieces. */
+const PACKET_BYTES = 20;
+
+interface Exchange {
+  raw: string;
+  txUs: number;
+  finish(status: 'ok' | 'timeout'): void;
+  fail(error: LinkFailure): void;
+}
+
+/** Text to and from a connected BLE adapter, over two characteristics of a UART service. */
+export class GattSerial {
+  private exchange: Exchange | null = null;
+  /** Chrome refuses a write while another is under way. */
+  private writing: Promise<void> = Promise.resolve();
+
+  private constructor(
+    private readonly write: BluetoothRemoteGATTCharacteristic,
+    readonly candidate: UartCandidate,
+    readonly dump: GattDump,
+    private readonly onText: (text: string, rxUs: number) => void,
+  ) {}
+
+  /** Finds the device's UART and listens to it. */
+  static async open(
+    server: BluetoothRemoteGATTServer,
+    { profiles, preferred }: Pick<ConnectRequest, 'profiles' | 'preferred'>,
+    onText: (text: string, rxUs: number) => void,
+  ): Promise<GattSerial> {
+    const { dump, find } = await readServices(server);
+    const candidates = selectUartCandidates(dump, profiles);
+    if (preferred) {
+      const [service, notify, write] = preferred.map(normalizeUuid);
+      candidates.unshift({ profileId: 'preferred', service, notify, write });
+    }
+    for (const candidate of candidates) {
+      const notify = find(candidate.service, candidate.notify);
+      const write = find(candidate.service, candidate.write);
+      if (!notify || !write) continue;
+      const serial = new GattSerial(write, candidate, dump, onText);
+      notify.addEventListener('characteristicvaluechanged', () => serial.receive(notify.value));
+      try {
+        await notify.startNotifications();
+        return serial;
+      } catch (error) {
+        // A look-alike that does not notify after all; the next may be the real one.
+        if (!server.connected) throw error;
+      }
+    }
+    throw new LinkFailure('no-uart-service', JSON.stringify(dump));
+  }
+
+  transact(command: string, timeoutMs: number) {
+    return new Promise<{ raw: string; status: 'ok' | 'timeout'; txUs: number; rxUs: number }>(
+      (resolve, reject) => {
+        const timer = setTimeout(() => exchange.finish('timeout'), timeoutMs);
+        const settle = () => {
+          clearTimeout(timer);
+          if (this.exchange === exchange) this.exchange = null;
+        };
+        const exchange: Exchange = {
+          raw: '',
+          txUs: nowUs(),
+          finish(status) {
+            settle();
+            resolve({ raw: exchange.raw, status, txUs: exchange.txUs, rxUs: nowUs() });
+          },
+          fail(error) {
+            settle();
+            reject(error);
+          },
+        };
+        this.exchange = exchange;
+        this.send(`${command}\r`).catch(exchange.fail);
+      },
+    );
+  }
+
+  send(text: string): Promise<void> {
+    const sent = this.writing.then(() => this.writePackets(text));
+    this.writing = sent.catch(() => {});
+    return sent;
+  }
+
+  /** The link is gone; an exchange under way fails. */
+  drop(reason: string): void {
+    this.exchange?.fail(new LinkFailure('link-lost', reason));
+  }
+
+  private async writePackets(text: string): Promise<void> {
+    const bytes = Uint8Array.from(text, char => char.charCodeAt(0));
+    try {
+      for (let at = 0; at < bytes.length; at += PACKET_BYTES) {
+        const packet = bytes.slice(at, at + PACKET_BYTES);
+        if (this.write.properties.writeWithoutResponse) await this.write.writeValueWithoutResponse(packet);
+        else await this.write.writeValueWithResponse(packet);
+      }
+    } catch (error) {
+      throw new LinkFailure('link-lost', error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  private receive(value: DataView | undefined): void {
+    if (!value) return;
+    const rxUs = nowUs();
+    let text = '';
+    for (let i = 0; i < value.byteLength; i++) text += String.fromCharCode(value.getUint8(i));
+    const { exchange } = this;
+    if (!exchange) {
+      this.onText(text, rxUs);
+      return;
+    }
+    const end = text.indexOf('>') + 1;
+    exchange.raw += end > 0 ? text.slice(0, end) : text;
+    if (end === 0) return;
+    exchange.finish('ok');
+    if (end < text.length) this.onText(text.slice(end), rxUs);
+  }
+}
+
+async function readServices(server: BluetoothRemoteGATTServer) {
+  const characteristics = new Map<string, BluetoothRemoteGATTCharacteristic>();
+  const dump: GattDump = [];
+  // No service that the page may use is a rejection, not an empty list.
+  const services = await server.getPrimaryServices().catch(error => {
+    if (error?.name === 'NotFoundError') return [];
+    throw error;
+  });
+  for (const service of services) {
+    const found = await service.getCharacteristics().catch(() => []);
+    for (const characteristic of found) {
+      const key = `${normalizeUuid(service.uuid)} ${normalizeUuid(characteristic.uuid)}`;
+      if (!characteristics.has(key)) characteristics.set(key, characteristic);
+    }
+    dump.push({
+      uuid: service.uuid,
+      characteristics: found.map(({ uuid, properties }) => ({ uuid, properties: wordsOf(properties) })),
+    });
+  }
+  return { dump, find: (service: string, uuid: string) => characteristics.get(`${service} ${uuid}`) };
+}
+
+function wordsOf(properties: BluetoothCharacteristicProperties): string[] {
+  const words = ['notify', 'indicate', 'write', 'writeWithoutResponse'] as const;
+  return words.filter(word => properties[word]);
+}

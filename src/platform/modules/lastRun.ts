@@ -1,0 +1,18 @@
+import * as files from '../files';
+import type { PreviousRun } from './sensorCaptureTypes';
+
+/** What the page kept of itself for the next one: a killed page has no chance to tell. */
+const uri = `${files.documentsUri}/last-run.json`;
+
+export function readLastRun(): PreviousRun | null {
+  try {
+    return files.exists(uri) ? JSON.parse(files.readText(uri)) : null;
+  } catch (error) {
+    console.warn('last run not readable', error);
+    return null;
+  }
+}
+
+export function writeLastRun(run: PreviousRun): void {
+  files.writeText(uri, JSON.stringify(run));
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { type MotionReading, MotionRows } from './motionRows';
+
+const ROW = 14;
+
+function record(readings: MotionReading[], raw = false) {
+  const batches: { motion: number[]; gyro: number[]; accel: number[] }[] = [];
+  const rows = new MotionRows({ rateHz: 100, raw, batchMs: 100 }, batch => batches.push(batch));
+  for (const reading of readings) rows.push(reading);
+  const motion = batches.flatMap(batch => batch.motion);
+  const column = (index: number) => motion.filter((_, i) => i % ROW === index);
+  return { batches, column };
+}
+
+/** A turn whose rate grows by 1 rad/s a second, sampled every `stepMs`. */
+const reading = (ms: number): MotionReading => ({
+  tUs: ms * 1000,
+  gyro: [0, 0, ms / 1000],
+  userAccel: [1, 0, 0],
+  gravity: [0, 0, -9.81],
+});
+const turn = (stepMs: number, toMs: number) => {
+  return Array.from({ length: toMs / stepMs + 1 }, (_, i) => reading(i * stepMs));
+};
+
+test.each([16, 5, 40])('gives 100 rows a second from readings every %i ms', stepMs => {
+  const { batches, column } = record(turn(stepMs, 2000));
+  expect(batches.length).toBe(20);
+  expect(batches.every(({ motion, gyro }) => motion.length === 10 * ROW && gyro.length === 0)).toBe(true);
+  const [times, rates] = [column(0), column(3)];
+  times.forEach((tUs, i) => {
+    expect(tUs).toBe(i * 10_000);
+    expect(rates[i]).toBeCloseTo(tUs / 1e6);
+  });
+});
+
+test('bridges no gap', () => {
+  const { column } = record([
+    ...turn(10, 100),
+    ...turn(10, 200).map(({ tUs }) => reading(tUs / 1000 + 5000)),
+  ]);
+  const times = column(0).map(tUs => tUs / 1000);
+  expect(times.filter(ms => ms > 100 && ms < 5000)).toEqual([]);
+  expect(times.length).toBe(30);
+});
+
+test('adds raw rows, and the tilt as attitude', () => {
+  const { batches, column } = record(turn(10, 100), true);
+  expect(batches[0].accel.slice(0, 4)).toEqual([0, 1, 0, -9.81]);
+  expect([10, 11, 12, 13].map(index => column(index)[0])).toEqual(
+    [1, -0, 0, 0].map(value => expect.closeTo(value)),
+  );
+});

@@ -1,0 +1,171 @@
+import { nowUs } from '../clock';
+import * as permissions from '../permissions';
+import { createEvents } from './events';
+import { readLastRun, writeLastRun } from './lastRun';
+import { type MotionReading, MotionRows } from './motionRows';
+import type { GnssFix, PreviousRun, SensorCapture, SensorCaptureEvents } from './sensorCaptureTypes';
+
+export type * from './sensorCaptureTypes';
+
+/** A phone raises its first motion event at once, a desktop none or an empty one. */
+const FIRST_MOTION_MS = 1000;
+const DEGREE = Math.PI / 180;
+const MEGABYTE = 1_000_000;
+
+const events = createEvents<SensorCaptureEvents>();
+
+let watch: number | null = null;
+let stopMotion = () => {};
+
+const locationStatus = async () => (await permissions.location.get()).status;
+
+// The user may change the answer in the browser's settings while the app runs.
+navigator.permissions.query({ name: 'geolocation' }).then(
+  permission =>
+    permission.addEventListener('change', async () =>
+      events.emit('onAuthorization', { location: await locationStatus() }),
+    ),
+  error => console.warn('no changes of the location permission', error),
+);
+
+function toFix({ coords, timestamp }: GeolocationPosition): GnssFix {
+  const ageUs = Math.max(0, Date.now() - timestamp) * 1000;
+  const fix: GnssFix = {
+    tUs: nowUs() - ageUs,
+    utcUs: timestamp * 1000,
+    deliveryDelayUs: ageUs,
+    lat: coords.latitude,
+    lon: coords.longitude,
+    hAcc: coords.accuracy,
+  };
+  if (coords.altitude !== null) fix.altEllipsoid = coords.altitude;
+  if (coords.altitudeAccuracy !== null) fix.vAcc = coords.altitudeAccuracy;
+  if (coords.speed !== null) fix.speed = coords.speed;
+  // A standing phone has the heading NaN.
+  if (coords.heading !== null && !Number.isNaN(coords.heading)) fix.courseRad = coords.heading * DEGREE;
+  return fix;
+}
+
+/** Null when the phone lacks a sensor: then all values, or those of the gyroscope, are null. */
+function toReading({
+  timeStamp,
+  rotationRate,
+  acceleration,
+  accelerationIncludingGravity,
+}: DeviceMotionEvent): MotionReading | null {
+  const { alpha, beta, gamma } = rotationRate ?? {};
+  const all = accelerationIncludingGravity;
+  const own = acceleration;
+  if (alpha == null || beta == null || gamma == null) return null;
+  if (all?.x == null || all.y == null || all.z == null) return null;
+  if (own?.x == null || own.y == null || own.z == null) return null;
+  return {
+    tUs: Math.round(timeStamp * 1000),
+    gyro: [alpha * DEGREE, beta * DEGREE, gamma * DEGREE],
+    // Browsers give the force that holds the phone up; here gravity points down.
+    userAccel: [-own.x, -own.y, -own.z],
+    gravity: [own.x - all.x, own.y - all.y, own.z - all.z],
+  };
+}
+
+const launch = { wallMs: Date.now(), uptimeUs: nowUs(), inBackground: document.hidden, reasons: [] };
+let previousRun: PreviousRun | null | undefined;
+let thisRun: PreviousRun | null = null;
+
+function announceEnd(): void {
+  if (thisRun) writeLastRun({ ...thisRun, willTerminateWallMs: Date.now() });
+}
+addEventListener('pagehide', announceEnd);
+
+screen.orientation?.addEventListener('change', () =>
+  events.emit('onDisplayRotation', { degrees: screen.orientation.angle }),
+);
+
+export const sensorCapture: SensorCapture = {
+  addListener: events.addListener,
+  nowUs,
+
+  getPermissions: async () => ({ location: await locationStatus() }),
+  requestLocationPermission: async () => (await permissions.location.request()).status,
+
+  async startGnss() {
+    if ((await locationStatus()) !== 'granted') return false;
+    watch ??= navigator.geolocation.watchPosition(
+      position => events.emit('onGnss', toFix(position)),
+      ({ message }) => events.emit('onGnssError', { message }),
+      { enableHighAccuracy: true, maximumAge: 0 },
+    );
+    return true;
+  },
+
+  async stopGnss() {
+    if (watch !== null) navigator.geolocation.clearWatch(watch);
+    watch = null;
+  },
+
+  startImu(options) {
+    stopMotion();
+    return new Promise(resolve => {
+      const rows = new MotionRows(options, batch => events.emit('onImuBatch', batch));
+      let settled = false;
+      const onMotion = (event: DeviceMotionEvent) => {
+        const reading = toReading(event);
+        if (reading) rows.push(reading);
+        if (!settled) settle(reading !== null);
+      };
+      const settle = (works: boolean) => {
+        settled = true;
+        clearTimeout(timer);
+        if (!works) stopMotion();
+        resolve(works);
+      };
+      // A hidden page has no motion events, whatever the phone can do.
+      const giveUp = () => {
+        if (document.hidden) timer = setTimeout(giveUp, FIRST_MOTION_MS);
+        else settle(false);
+      };
+      let timer = setTimeout(giveUp, FIRST_MOTION_MS);
+      stopMotion = () => removeEventListener('devicemotion', onMotion);
+      addEventListener('devicemotion', onMotion);
+    });
+  },
+
+  async stopImu() {
+    stopMotion();
+  },
+
+  displayRotation: () => screen.orientation?.angle ?? 0,
+
+  launchInfo() {
+    previousRun ??= readLastRun();
+    return { ...launch, previous: previousRun };
+  },
+
+  async processStats(appState, context) {
+    // Before the first write of this run replaces it.
+    previousRun ??= readLastRun();
+    const { memory } = performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } };
+    const footprintMb = memory ? memory.usedJSHeapSize / MEGABYTE : Number.NaN;
+    const headroomMb = memory ? memory.jsHeapSizeLimit / MEGABYTE - footprintMb : Number.NaN;
+    const thermal = 'unknown';
+    thisRun = {
+      wallMs: Date.now(),
+      appState,
+      context,
+      footprintMb,
+      headroomMb,
+      thermal,
+      memoryWarnings: 0,
+    };
+    writeLastRun(thisRun);
+    return { footprintMb, headroomMb, cpuS: Number.NaN, thermal, lowPower: false };
+  },
+
+  takeHealthReports: () => [],
+  setLocationSession: async () => false,
+
+  simulateSystemKill() {
+    removeEventListener('pagehide', announceEnd);
+    location.reload();
+  },
+};

@@ -1,0 +1,96 @@
+import { vehicleLink } from '../../platform/modules/vehicleLink';
+import { GATT_PROFILES, RESTORE_IDENTIFIER } from './profiles';
+
+export interface ScannedDevice {
+  id: string;
+  transport: string;
+  name: string | null;
+  /** dBm; absent for accessories and emulators. */
+  rssi?: number;
+  serviceUuids?: string[];
+  lastSeenUs: number;
+}
+
+/** The search for adapters, as the link uses it. */
+export interface Discovery {
+  /** `onEnd`: the search ended by itself. */
+  start(onDevices: (devices: ScannedDevice[]) => void, onEnd: () => void): void;
+  stop(): void;
+  /** Shows the system's picker for accessories. */
+  pairMfi?(): Promise<void>;
+  /** The ids of the accessories present now. */
+  mfiPresent?(): string[];
+}
+
+/** Emulated adapters of the developer tools. */
+export const EMULATOR_DEVICES: readonly ScannedDevice[] = [
+  { id: 'emulator:genuine', transport: 'emulator', name: 'Emulator · ELM327 v1.5', lastSeenUs: 0 },
+  { id: 'emulator:clone', transport: 'emulator', name: 'Emulator · clone v2.1', lastSeenUs: 0 },
+  { id: 'emulator:stn', transport: 'emulator', name: 'Emulator · OBDLink (STN)', lastSeenUs: 0 },
+  { id: 'emulator:vlinker', transport: 'emulator', name: 'Emulator · vLinker FD', lastSeenUs: 0 },
+];
+
+const SEARCH_MS = 60_000;
+
+export class NativeDiscovery implements Discovery {
+  /** Ends the search under way. */
+  private end: (() => void) | null = null;
+
+  constructor(private readonly includeEmulators: () => boolean) {}
+
+  start(onDevices: (devices: ScannedDevice[]) => void, onEnd: () => void): void {
+    this.stop();
+    const offerAccessories = (accessories: { id: string; name: string }[]) => {
+      const lastSeenUs = vehicleLink.nowUs();
+      onDevices(accessories.map(({ id, name }) => ({ id, transport: 'mfi', name, lastSeenUs })));
+    };
+    if (this.includeEmulators()) {
+      const lastSeenUs = vehicleLink.nowUs();
+      onDevices(EMULATOR_DEVICES.map(device => ({ ...device, lastSeenUs })));
+    }
+    offerAccessories(vehicleLink.getMfiAccessories());
+
+    const subscriptions = [
+      vehicleLink.addListener('onScanBatch', ({ devices }) =>
+        onDevices(
+          devices.map(({ id, transport = 'ble', name = null, rssi, serviceUuids, seenUs }) => {
+            return { id, transport, name, rssi, serviceUuids, lastSeenUs: seenUs };
+          }),
+        ),
+      ),
+      vehicleLink.addListener('onMfiChange', ({ accessories }) => offerAccessories(accessories)),
+    ];
+    const timer = setTimeout(() => {
+      this.stop();
+      onEnd();
+    }, SEARCH_MS);
+    const end = () => {
+      clearTimeout(timer);
+      for (const subscription of subscriptions) subscription.remove();
+      vehicleLink.stopScan();
+    };
+    this.end = end;
+
+    vehicleLink.initialize(RESTORE_IDENTIFIER).then(
+      () => {
+        // A scan started after the end of the search would run until the app ends.
+        if (this.end === end) vehicleLink.startScan(GATT_PROFILES.map(({ service }) => service));
+      },
+      error => console.warn('no scan for adapters', error),
+    );
+  }
+
+  stop(): void {
+    const end = this.end;
+    this.end = null;
+    end?.();
+  }
+
+  pairMfi(): Promise<void> {
+    return vehicleLink.showMfiPicker(null);
+  }
+
+  mfiPresent(): string[] {
+    return vehicleLink.getMfiAccessories().map(({ id }) => id);
+  }
+}

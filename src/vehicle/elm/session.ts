@@ -1,0 +1,234 @@
+import type { LinkTransport } from '../adapters/transport';
+import { type Clock, yieldMacrotask } from '../clock';
+import { Emitter } from '../emitter';
+import { type CommandSender, type ExchangeRecord, Priority } from './exchange';
+import { parseResponse } from './replies';
+
+export const DEFAULT_TIMEOUT_MS = 2000;
+
+/** Clears what a late answer may leave in the line. */
+const FLUSH_TIMEOUT_MS = 500;
+
+export class SessionClosedError extends Error {
+  constructor() {
+    super('ELM327 session closed');
+    this.name = 'SessionClosedError';
+  }
+}
+
+/** One exchange past the queue; listeners hear of it only when `log` is set. */
+export type RawSend = (command: string, timeoutMs: number, log?: boolean) => Promise<ExchangeRecord>;
+
+/** Something that uses the adapter whenever nobody else does. */
+export interface IdleMonitor {
+  /** It holds the adapter and must be stopped before any command. */
+  readonly running: boolean;
+  wanted(): boolean;
+  start(rawSend: RawSend): Promise<void>;
+  stop(rawSend: RawSend): Promise<void>;
+}
+
+/** What waits is served by priority, then by age. */
+interface Waiting {
+  priority: Priority;
+  seq: number;
+}
+
+interface QueuedCommand extends Waiting {
+  command: string;
+  timeoutMs: number;
+  /** The lock holder's token, or null for everybody else. */
+  owner: object | null;
+  resolve(record: ExchangeRecord): void;
+  reject(error: unknown): void;
+}
+
+interface LockRequest extends Waiting {
+  owner: object;
+  grant(): void;
+  refuse(error: unknown): void;
+}
+
+/**
+ * All traffic with one adapter. An ELM327 takes one command at a time, so commands queue by priority;
+ * `exclusive` keeps a sequence of them together, and between commands an idle monitor may listen.
+ */
+export class Elm327Session {
+  readonly exchanges = new Emitter<[ExchangeRecord]>();
+
+  private queue: QueuedCommand[] = [];
+  private lockRequests: LockRequest[] = [];
+  private lockOwner: object | null = null;
+  private seq = 0;
+  private busy = false;
+  private closed = false;
+  private monitor: IdleMonitor | null = null;
+  /** A replaced monitor that still held the adapter. */
+  private stale: IdleMonitor | null = null;
+  private monitorPending = false;
+
+  constructor(
+    private readonly transport: LinkTransport,
+    private readonly later: Clock['later'] = yieldMacrotask,
+  ) {}
+
+  get isClosed(): boolean {
+    return this.closed;
+  }
+
+  send: CommandSender = (command, options) => this.enqueue(command, options, null);
+
+  /** Runs the body with a sender of its own; nobody else's commands get through until it has settled. */
+  async exclusive<T>(
+    body: (send: CommandSender) => Promise<T>,
+    priority: Priority = Priority.Control,
+  ): Promise<T> {
+    if (this.closed) throw new SessionClosedError();
+    const owner = {};
+    await new Promise<void>((grant, refuse) => {
+      this.lockRequests.push({ owner, priority, seq: this.seq++, grant, refuse });
+      this.pump();
+    });
+    try {
+      return await body((command, options) => this.enqueue(command, options, owner));
+    } finally {
+      this.lockOwner = null;
+      this.pump();
+    }
+  }
+
+  setIdleMonitor(monitor: IdleMonitor | null): void {
+    if (this.monitor?.running && this.monitor !== monitor) this.stale = this.monitor;
+    this.monitor = monitor;
+    this.pump();
+  }
+
+  /** Refuses all that waits. A command in flight still settles normally. */
+  close(): void {
+    this.closed = true;
+    for (const item of this.queue.splice(0)) item.reject(new SessionClosedError());
+    this.refuseLocks();
+  }
+
+  private enqueue(
+    command: string,
+    options: { timeoutMs?: number; priority?: Priority } | undefined,
+    owner: object | null,
+  ): Promise<ExchangeRecord> {
+    return new Promise((resolve, reject) => {
+      if (this.closed) {
+        reject(new SessionClosedError());
+        return;
+      }
+      const { timeoutMs = DEFAULT_TIMEOUT_MS, priority = Priority.Control } = options ?? {};
+      this.queue.push({ command, timeoutMs, priority, seq: this.seq++, owner, resolve, reject });
+      this.pump();
+    });
+  }
+
+  private pump(): void {
+    if (this.closed) {
+      this.refuseLocks();
+      return;
+    }
+    if (this.busy) return;
+    const next = firstOf(this.queue.filter(item => item.owner === this.lockOwner));
+    const request = this.lockOwner === null ? firstOf(this.lockRequests) : undefined;
+    if (request && (!next || isBefore(request, next))) {
+      this.lockRequests.splice(this.lockRequests.indexOf(request), 1);
+      this.lockOwner = request.owner;
+      request.grant();
+    } else if (next) {
+      this.queue.splice(this.queue.indexOf(next), 1);
+      void this.run(next);
+    } else {
+      this.considerMonitor();
+    }
+  }
+
+  private async run(item: QueuedCommand): Promise<void> {
+    this.busy = true;
+    try {
+      await this.stopMonitors();
+      const record = await this.exchange(item.command, item.timeoutMs);
+      if (record.status === 'timeout') {
+        await this.transport.exchange('', FLUSH_TIMEOUT_MS).catch(() => {});
+      }
+      this.exchanges.emit(record);
+      item.resolve(record);
+    } catch (error) {
+      item.reject(error);
+    } finally {
+      this.busy = false;
+      this.pump();
+    }
+  }
+
+  private async exchange(command: string, timeoutMs: number): Promise<ExchangeRecord> {
+    const { raw, status, ...times } = await this.transport.exchange(command, timeoutMs);
+    const parsed =
+      status === 'timeout' ? { status: 'timeout' as const, lines: [] } : parseResponse(command, raw);
+    return { command, ...parsed, raw, ...times };
+  }
+
+  private readonly rawSend: RawSend = async (command, timeoutMs, log = false) => {
+    const record = await this.exchange(command, timeoutMs);
+    if (log) this.exchanges.emit(record);
+    return record;
+  };
+
+  /** A monitor reports its own trouble; a failed stop must not keep the command from the adapter. */
+  private async stopMonitors(): Promise<void> {
+    for (const monitor of [this.stale, this.monitor]) {
+      if (monitor?.running) await monitor.stop(this.rawSend).catch(() => {});
+    }
+    this.stale = null;
+  }
+
+  private isIdle(): boolean {
+    return (
+      !this.busy &&
+      !this.closed &&
+      this.lockOwner === null &&
+      this.lockRequests.length === 0 &&
+      this.queue.length === 0
+    );
+  }
+
+  private monitorToStart(): IdleMonitor | null {
+    const monitor = this.monitor;
+    return monitor && !monitor.running && this.isIdle() && monitor.wanted() ? monitor : null;
+  }
+
+  /**
+   * Puts the start off by one turn: the code that runs on after the last answer often has the next command
+   * ready, and starting and stopping the monitor in between would delay it.
+   */
+  private considerMonitor(): void {
+    if (this.monitorPending || !this.monitorToStart()) return;
+    this.monitorPending = true;
+    this.later(async () => {
+      this.monitorPending = false;
+      const monitor = this.monitorToStart();
+      if (!monitor) return;
+      this.busy = true;
+      await monitor.start(this.rawSend).catch(() => {});
+      this.busy = false;
+      this.pump();
+    });
+  }
+
+  private refuseLocks(): void {
+    for (const request of this.lockRequests.splice(0)) request.refuse(new SessionClosedError());
+  }
+}
+
+function isBefore(a: Waiting, b: Waiting): boolean {
+  return a.priority < b.priority || (a.priority === b.priority && a.seq < b.seq);
+}
+
+function firstOf<T extends Waiting>(items: T[]): T | undefined {
+  let first: T | undefined;
+  for (const item of items) if (!first || isBefore(item, first)) first = item;
+  return first;
+}

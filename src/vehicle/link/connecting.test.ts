@@ -1,0 +1,198 @@
+import { expect, test, vi } from 'vitest';
+import { Elm327Emulator } from '../../devtools/emulator/adapter';
+import { createLinkRig } from '../../devtools/emulator/linkRig';
+import { GENUINE_PROFILE } from '../../devtools/emulator/profiles';
+
+const OTHER_VIN = 'VF1TESTCAR0000009';
+
+/** Two cars with an adapter each, and one emulator. */
+function garage() {
+  const adapters = new Map<string, Elm327Emulator>();
+  const faults = new Map<string, Error>();
+  const devices = ['A', 'B'].map(id => ({ id, transport: 'ble', name: `OBD ${id}` }));
+  const rig = createLinkRig(
+    [...devices, { id: 'E', transport: 'emulator', name: 'Emulator' }],
+    ({ id }, time) => {
+      const profile = id === 'B' ? { vin: OTHER_VIN, carProtocol: 7, ecus: [0x18daf110] } : {};
+      const adapter = adapters.get(id) ?? new Elm327Emulator(time, profile);
+      adapters.set(id, adapter);
+      const connect = adapter.connect.bind(adapter);
+      adapter.connect = async () => {
+        const fault = faults.get(id);
+        if (fault) throw fault;
+        return connect();
+      };
+      return adapter;
+    },
+  );
+  return { ...rig, adapters, faults };
+}
+
+const never = () => new Promise<never>(() => {});
+
+test('a fresh start knows no adapter and no car', async () => {
+  const { link } = garage();
+  expect(link.getSnapshot()).toMatchObject({ link: 'idle', engine: 'unknown', activeDeviceId: null });
+  expect(await link.autoConnect()).toBe(false);
+  expect(link.expectedCar()).toBeNull();
+  await link.connect('nobody');
+  expect(link.getSnapshot()).toMatchObject({ link: 'error', error: { code: 'device-not-found' } });
+  await expect(link.send('ATI')).rejects.toThrow('no adapter session');
+});
+
+test('the later tap wins, wherever the earlier one stands', async () => {
+  for (let delayMs = 0; delayMs <= 6000; delayMs += 300) {
+    const { link, time, settle } = garage();
+    await settle(link.connect('A'));
+    void link.connect('B');
+    await time.run(delayMs);
+    void link.connect('A');
+    void link.disconnect();
+    await time.run(20_000);
+    expect([delayMs, link.getSnapshot().link]).toEqual([delayMs, 'idle']);
+
+    void link.disconnect();
+    void link.connect('A');
+    void link.connect('B');
+    await time.run(20_000);
+    expect(link.getSnapshot()).toMatchObject({
+      link: 'polling',
+      activeDeviceId: 'B',
+      vehicle: { vin: OTHER_VIN },
+    });
+  }
+});
+
+test('closing does not wait for the next poll', async () => {
+  const { link, time, settle, told } = garage();
+  await settle(link.connect('A'));
+  await time.run(5100);
+  const startUs = time.nowUs();
+  told();
+  await settle(link.disconnect());
+  expect(time.nowUs() - startUs).toBeLessThan(50_000);
+  expect(told()).toEqual(['disconnect', 'engine unknown']);
+  expect(link.getSnapshot()).toMatchObject({ adapter: { deviceId: 'A' }, lastSpeed: { raw: 0 } });
+});
+
+test('an emulated car stands still when it is disconnected', async () => {
+  const { link, time, settle, adapters } = garage();
+  await settle(link.connect('E'));
+  adapters.get('E')?.setVehicle({ speedKph: 60 });
+  await time.run(5000);
+  expect(link.getSnapshot().lastSpeed?.raw).toBe(60);
+  await settle(link.disconnect());
+  expect(link.getSnapshot().lastSpeed?.raw).toBe(0);
+});
+
+test('several remembered adapters are tried in turn until one answers', async () => {
+  const { link, time, settle, told, adapters, faults } = garage();
+  for (const id of ['A', 'B']) await settle(link.connect(id));
+  await settle(link.disconnect());
+  told();
+  faults.set('A', new Error('out of range'));
+  adapters.get('B')!.connect = never;
+
+  const tryingSinceMs = time.nowMs();
+  void link.autoConnect(['emulator']);
+  expect(await link.autoConnect()).toBe(true);
+  await time.run(39_000);
+  expect(told()).toEqual([
+    'connect: OBD B',
+    'disconnect',
+    'auto-connect: OBD B not reachable in 8 s',
+    'connect: OBD A',
+    'disconnect',
+    'auto-connect: OBD A not reachable in 8 s',
+    'connect: OBD B',
+    'disconnect',
+    'connect: OBD A',
+    'disconnect',
+    'connect: OBD B',
+  ]);
+  expect(link.getSnapshot().tryingSinceMs).toBe(tryingSinceMs);
+
+  faults.clear();
+  await time.run(20_000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', activeDeviceId: 'A', tryingSinceMs: null });
+});
+
+test.each([
+  ['bluetooth-off', { code: 'bluetooth-off', message: 'no connection' }],
+  ['gatt-133', { code: 'other', message: 'no connection', nativeCode: 'gatt-133' }],
+])('a connect refused with "%s" is told, and can be tried again', async (code, error) => {
+  const { link, settle, faults } = garage();
+  await settle(link.connect('A'));
+  await settle(link.disconnect());
+  faults.set('A', Object.assign(new Error('no connection'), { code }));
+  await settle(link.autoConnect());
+  expect(link.getSnapshot()).toMatchObject({ link: 'error', error });
+  faults.clear();
+  await settle(link.autoConnect());
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', error: null });
+});
+
+test('cars are known by their VIN, and by their protocol while it is not read', async () => {
+  const { link, time, settle, adapters, told } = garage();
+  await settle(link.connect('A'));
+  expect(link.expectedCar()).toBe(GENUINE_PROFILE.vin);
+  await settle(link.connect('B'));
+  expect(link.expectedCar()).toBe(OTHER_VIN);
+  await settle(link.disconnect());
+
+  // Another car behind the first adapter, slow to tell its VIN.
+  const profile = adapters.get('A')!.profile;
+  Object.assign(profile, { vin: OTHER_VIN, vinMisses: 3 });
+  adapters.get('A')!.setVehicle({ rpm: 900 });
+  told();
+  await settle(link.connect('A'));
+  expect(link.getSnapshot().vehicle).toMatchObject({ vin: GENUINE_PROFILE.vin, vinSource: 'remembered' });
+  await time.run(60_000);
+  expect(link.getSnapshot().vehicle).toMatchObject({ vin: OTHER_VIN, vinSource: 'read' });
+  expect(told().filter(entry => entry.startsWith('vin'))).toEqual([
+    `vin: not read (0902: no-data); the last car on protocol 6: ${GENUINE_PROFILE.vin}`,
+    'vin: read on retry 2, not the car assumed',
+  ]);
+});
+
+test('a car that never tells its VIN is called missing after six tries', async () => {
+  const { link, time, settle, adapters, told } = garage();
+  void link.connect('A');
+  await time.run(10);
+  adapters.get('A')!.profile.vinMisses = 99;
+  await settle(link.autoConnect());
+  await time.run(300_000);
+  expect(link.getSnapshot().vehicle).toMatchObject({ vin: null, vinSource: 'missing' });
+  expect(told().at(-1)).toBe('vin: not read after 6 retries (last 0902: no-data)');
+  expect(link.expectedCar()).toBe('unknown-car');
+});
+
+test('adapter text reaches the trip log in full and crash reports only as its shape', async () => {
+  const { link, settle } = garage();
+  await settle(link.connect('A'));
+  await settle(link.disconnect());
+  const events: unknown[] = [];
+  link.onLinkEvent(({ type, detail, fullDetail }) => events.push({ type, detail, fullDetail }));
+  const text = '014\r0: 49 02 01 4A 4D 33\r\r>';
+  const emulator = Elm327Emulator.prototype;
+  const spy = vi.spyOn(emulator, 'onUnsolicited').mockImplementation(listener => {
+    listener(text, 5);
+    return () => {};
+  });
+  await settle(link.connect('A'));
+  spy.mockRestore();
+  expect(events).toContainEqual({ type: 'unsolicited', detail: '2 lines (3, 20)', fullDetail: text });
+});
+
+test('forgetting the adapter in use disconnects it', async () => {
+  const { link, settle, time } = garage();
+  await settle(link.connect('A'));
+  expect(link.getSnapshot().devices.map(({ id, rank }) => [id, rank])).toEqual([
+    ['A', 'remembered'],
+    ['B', 'known-name'],
+    ['E', 'unknown'],
+  ]);
+  link.forget('A');
+  await time.run(1000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'idle', devices: [{ rank: 'known-name' }, {}, {}] });
+});

@@ -1,0 +1,304 @@
+import type { ConnectResult, LinkTransport } from '../adapters/transport';
+import type { Clock } from '../clock';
+import { quoteShape } from '../elm/quote';
+import type { EngineStateMachine } from '../obd/engineState';
+import type { DeviceIdentity, DeviceList } from './devices';
+import type { LinkFeed } from './feed';
+import { type Line, LinkRun } from './line';
+import type { LinkMemory, RememberedAdapter } from './memory';
+import { isOwnDoing, type SessionRunner } from './sessionRunner';
+import type { LinkErrorCode } from './snapshot';
+
+/** How long each of several adapters has to answer before the next is tried. */
+export const AUTO_CONNECT_WINDOW_MS = 8000;
+
+const RECONNECT_DELAY_MS = { first: 1000, longest: 30_000 };
+
+/** Failures of a connect that the driver can do something about. */
+const NATIVE_CODES: LinkErrorCode[] = [
+  'bluetooth-off',
+  'bluetooth-unauthorized',
+  'no-uart-service',
+  'device-not-found',
+];
+
+export interface ConnectOptions {
+  /** Wait for the adapter without a time limit. */
+  wait?: boolean;
+  /** Give up on reaching it after this time. */
+  windowMs?: number;
+}
+
+export interface ConnectingDeps {
+  clock: Clock;
+  nowMs(): number;
+  feed: LinkFeed;
+  line: Line;
+  memory: LinkMemory;
+  devices: DeviceList;
+  engine: EngineStateMachine;
+  runner: SessionRunner;
+  createTransport(device: DeviceIdentity, remembered?: RememberedAdapter): LinkTransport;
+}
+
+type OpenOutcome = 'connected' | 'unreachable' | 'stopped';
+
+/** Opens and closes the link, tries several adapters in turn, and reopens a link that was lost. */
+export class Connecting {
+  /** Grows with every wish of the driver; a round over several adapters ends when it does. */
+  private wish = 0;
+  /** The wish of the round in progress. */
+  private round: number | null = null;
+  /** The last transport is being let go; the adapter takes no other connection before. */
+  private released: Promise<void> = Promise.resolve();
+  private unsubscribe: (() => void)[] = [];
+  private device: DeviceIdentity | null = null;
+
+  constructor(private readonly deps: ConnectingDeps) {}
+
+  async connect(id: string, options: ConnectOptions = {}): Promise<void> {
+    this.wish++;
+    this.deps.feed.update({ tryingSinceMs: this.deps.nowMs() });
+    await this.open(id, options);
+  }
+
+  /** False when no remembered adapter qualifies. */
+  async autoConnect(leaveOut: string[] = []): Promise<boolean> {
+    const { feed, memory, nowMs } = this.deps;
+    const { activeDeviceId, link } = feed.snapshot;
+    if (this.round === this.wish || (activeDeviceId !== null && link !== 'error')) return true;
+    const candidates = memory.adapters().filter(({ transport }) => !leaveOut.includes(transport));
+    if (candidates.length === 0) return false;
+    if (candidates.length === 1) {
+      await this.connect(candidates[0].id, { wait: true });
+    } else {
+      feed.update({ tryingSinceMs: nowMs() });
+      await this.tryInTurn(candidates);
+    }
+    return true;
+  }
+
+  async disconnect(): Promise<void> {
+    const { feed, clock } = this.deps;
+    this.wish++;
+    const emulated = this.device?.transport === 'emulator';
+    if ((await this.close()) === null) return;
+    feed.update({ tryingSinceMs: null });
+    if (!emulated) return;
+    // An emulated car is gone with its adapter; a real one drives on.
+    const nowUs = clock.nowUs();
+    const standing = { txUs: nowUs, rxUs: nowUs, tUs: nowUs, speedMps: 0, raw: 0 };
+    feed.speed.emit(standing);
+    feed.update({ lastSpeed: standing, speedFromCan: false });
+  }
+
+  onLinkLost(gen: number, reason: string): void {
+    const { feed, line } = this.deps;
+    if (gen !== line.gen) return;
+    feed.event('link-lost', reason);
+    if (line.reconnecting === gen) {
+      // The reconnection under way sees its session end and tries again.
+      void line.endRun();
+      this.publishReconnecting();
+      return;
+    }
+    line.reconnecting = gen;
+    void this.reconnect(gen).finally(() => {
+      if (line.reconnecting === gen) line.reconnecting = null;
+    });
+  }
+
+  onFailure(gen: number, failure: unknown): void {
+    const { feed, line } = this.deps;
+    if (isOwnDoing(failure) || gen !== line.gen) return;
+    const message = failure instanceof Error ? failure.message : String(failure);
+    if (line.reconnecting === gen) {
+      feed.event('failed-while-reconnecting', message);
+      return;
+    }
+    const nativeCode = (failure as { code?: string } | null)?.code;
+    const code = NATIVE_CODES.find(known => known === nativeCode);
+    const error = code
+      ? { code, message }
+      : { code: 'other' as const, message, ...(nativeCode !== undefined && { nativeCode }) };
+    feed.update({ link: 'error', error });
+    feed.event('error', message);
+  }
+
+  /** A later call of `open` or `close` wins: the earlier one stops at its next step. */
+  private async open(id: string, options: ConnectOptions): Promise<OpenOutcome> {
+    const { feed, line, memory, devices, createTransport, runner } = this.deps;
+    const gen = await this.close();
+    if (gen === null) return 'stopped';
+    const device = devices.find(id);
+    if (!device) {
+      feed.update({ link: 'error', error: { code: 'device-not-found' } });
+      return 'stopped';
+    }
+    feed.update({
+      link: 'connecting',
+      error: null,
+      activeDeviceId: id,
+      adapter: null,
+      vehicle: null,
+      lastSpeed: null,
+      lastRpm: null,
+      stats: null,
+      canOff: null,
+      speedFromCan: false,
+    });
+    feed.event('connect', device.name ?? id);
+    const transport = createTransport(device, memory.adapter(id));
+    this.device = device;
+    line.transport = transport;
+    line.skipResets = 0;
+    this.unsubscribe = [
+      transport.onLinkLost(reason => this.onLinkLost(gen, reason)),
+      transport.onUnsolicited((text, rxUs) => this.onUnsolicited(text, rxUs)),
+    ];
+
+    let connected: ConnectResult | null;
+    try {
+      connected = await this.reach(transport, options);
+    } catch (error) {
+      if (options.windowMs === undefined || gen !== line.gen) {
+        this.onFailure(gen, error);
+        return 'stopped';
+      }
+      connected = null;
+    }
+    if (gen !== line.gen) return 'stopped';
+    if (!connected) return (await this.close()) === null ? 'stopped' : 'unreachable';
+    try {
+      await runner.run(this.startRun(gen, transport), connected, device, false);
+    } catch (error) {
+      this.onFailure(gen, error);
+    }
+    return 'connected';
+  }
+
+  /** Null when the window closed before the adapter was reached. */
+  private async reach(transport: LinkTransport, options: ConnectOptions): Promise<ConnectResult | null> {
+    const { wait, windowMs } = options;
+    const connecting = transport.connect({ wait });
+    if (windowMs === undefined) return connecting;
+    const closed = this.deps.clock.sleep(windowMs).then(() => null);
+    return Promise.race([connecting, closed]);
+  }
+
+  private startRun(gen: number, transport: LinkTransport): LinkRun {
+    const run = new LinkRun(gen, transport, this.deps.clock);
+    this.deps.line.run = run;
+    return run;
+  }
+
+  /** Gives the new generation, or null when a later call took over while this one waited. */
+  private async close(): Promise<number | null> {
+    const { feed, line, clock, engine } = this.deps;
+    const gen = ++line.gen;
+    if (line.transport || line.run || feed.snapshot.activeDeviceId !== null) {
+      await line.endRun();
+      if (gen !== line.gen) return null;
+      this.releaseTransport();
+    }
+    await this.released;
+    if (gen !== line.gen) return null;
+    if (feed.snapshot.activeDeviceId !== null) {
+      this.device = null;
+      engine.reset(clock.nowUs());
+      feed.update({ link: 'idle', activeDeviceId: null, stats: null, protocolSearch: false });
+    }
+    return gen;
+  }
+
+  private releaseTransport(): void {
+    const { feed, line } = this.deps;
+    const { transport } = line;
+    for (const remove of this.unsubscribe.splice(0)) remove();
+    line.transport = null;
+    if (!transport) return;
+    this.released = transport
+      .disconnect()
+      .catch(() => {})
+      .then(() => feed.event('disconnect'));
+  }
+
+  /** Adapters that are present by cable or pairing come first from the second pass on. */
+  private async tryInTurn(candidates: RememberedAdapter[]): Promise<void> {
+    const { clock, feed } = this.deps;
+    const wish = ++this.wish;
+    this.round = wish;
+    try {
+      for (let pass = 0; ; pass++) {
+        const left = [...candidates];
+        while (left.length > 0) {
+          const present = pass === 0 ? [] : this.deps.devices.presentAccessories();
+          const i = Math.max(
+            0,
+            left.findIndex(({ id }) => present.includes(id)),
+          );
+          const [candidate] = left.splice(i, 1);
+          const startUs = clock.nowUs();
+          const outcome = await this.open(candidate.id, { wait: true, windowMs: AUTO_CONNECT_WINDOW_MS });
+          if (outcome !== 'unreachable' || wish !== this.wish) return;
+          if (pass === 0) {
+            const seconds = AUTO_CONNECT_WINDOW_MS / 1000;
+            feed.event('auto-connect', `${candidate.name ?? candidate.id} not reachable in ${seconds} s`);
+          }
+          const restMs = AUTO_CONNECT_WINDOW_MS - (clock.nowUs() - startUs) / 1000;
+          if (restMs > 0) await clock.sleep(restMs);
+          if (wish !== this.wish) return;
+        }
+      }
+    } finally {
+      if (this.round === wish) this.round = null;
+    }
+  }
+
+  private async reconnect(gen: number): Promise<void> {
+    const { clock, feed, line, engine, runner } = this.deps;
+    await line.endRun();
+    if (gen !== line.gen) return;
+    engine.reset(clock.nowUs());
+    this.publishReconnecting();
+
+    const transport = line.transport;
+    const device = this.device;
+    if (!transport || !device) return;
+    let delayMs = RECONNECT_DELAY_MS.first;
+    while (gen === line.gen) {
+      try {
+        const connected = await transport.connect();
+        if (gen !== line.gen) return;
+        feed.event('link-restored');
+        await runner.run(this.startRun(gen, transport), connected, device, true);
+        return;
+      } catch (error) {
+        if (gen !== line.gen) return;
+        // The link dropped again during the run: the adapter is near, so there is nothing to wait for.
+        if (isOwnDoing(error)) continue;
+        await line.endRun();
+        await clock.sleep(delayMs);
+        delayMs = Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
+      }
+    }
+  }
+
+  private publishReconnecting(): void {
+    this.deps.feed.update({
+      link: 'reconnecting',
+      stats: null,
+      speedFromCan: false,
+      protocolSearch: false,
+    });
+  }
+
+  /** Text outside an exchange is the bus's, if anybody listens. */
+  private onUnsolicited(text: string, rxUs: number): void {
+    const { run } = this.deps.line;
+    const shadow = [run?.shadow, run?.retiredShadow].find(candidate => candidate?.running);
+    if (run?.surveySink) run.surveySink(text, rxUs);
+    else if (shadow) shadow.onText(text, rxUs);
+    else this.deps.feed.event('unsolicited', quoteShape(text), text, rxUs);
+  }
+}

@@ -1,0 +1,71 @@
+import type { LinkTransport } from '../adapters/transport';
+import { type Clock, Waits } from '../clock';
+import { Elm327Session, SessionClosedError } from '../elm/session';
+import type { CanShadow } from '../monitor/shadow';
+import type { ObdPoller } from '../obd/poller';
+
+/**
+ * One session with the adapter, from its connect until the link is lost or closed, and all that lives on it.
+ * Work on a run that has ended stops at its next `check`.
+ */
+export class LinkRun {
+  readonly session: Elm327Session;
+  poller: ObdPoller | null = null;
+  /** The ECU that polls are addressed to. */
+  pinnedEcu: number | null = null;
+  /** Counts car initializations: VIN retries of an earlier one stop. */
+  initSeq = 0;
+  reiniting = false;
+
+  shadow: CanShadow | null = null;
+  /** A replaced shadow whose monitor still runs. */
+  retiredShadow: CanShadow | null = null;
+  /** Takes the adapter's text while a survey of the bus runs. */
+  surveySink: ((text: string, rxUs: number) => void) | null = null;
+
+  private readonly waits: Waits;
+
+  constructor(
+    readonly gen: number,
+    readonly transport: LinkTransport,
+    clock: Clock,
+  ) {
+    this.session = new Elm327Session(transport, clock.later);
+    this.waits = new Waits(clock);
+  }
+
+  /** Fails when the run has ended. */
+  check(): void {
+    if (this.session.isClosed) throw new SessionClosedError();
+  }
+
+  async sleep(ms: number): Promise<void> {
+    await this.waits.sleep(ms);
+    this.check();
+  }
+
+  /** Completes once the poll in progress has ended. */
+  async end(): Promise<void> {
+    this.session.close();
+    this.waits.end();
+    await this.poller?.stop();
+  }
+}
+
+/** What is open now. */
+export class Line {
+  /** Grows with every open and close; work for an older generation stops. */
+  gen = 0;
+  transport: LinkTransport | null = null;
+  run: LinkRun | null = null;
+  /** The generation that is being reconnected. */
+  reconnecting: number | null = null;
+  /** Resets to leave out of the next probe: the adapter dropped the link on them. */
+  skipResets = 0;
+
+  async endRun(): Promise<void> {
+    const run = this.run;
+    this.run = null;
+    await run?.end();
+  }
+}

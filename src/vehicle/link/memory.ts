@@ -1,0 +1,117 @@
+import type { ConnectResult, GattTriple } from '../adapters/transport';
+import type { KvStore } from '../kvStore';
+import type { VehicleReading } from '../obd/vehicleInit';
+import type { AdapterInfo, VehicleInfo } from './snapshot';
+
+const ADAPTERS_KEY = 'vehicleLink.adapters';
+const CARS_KEY = 'vehicleLink.cars';
+const CARS_KEPT = 8;
+
+export interface RememberedAdapter {
+  id: string;
+  transport: string;
+  name: string | null;
+  /** Where its UART was found. */
+  gatt?: GattTriple;
+  adapter?: AdapterInfo;
+  /** UTC milliseconds. */
+  lastVerifiedAt: number;
+  /** The OBD protocol the car last answered on; null when the adapter did not tell. */
+  protocolNumber?: number | null;
+  /** In records of earlier versions only. */
+  vin?: string;
+}
+
+/** A car without a readable VIN is remembered by its protocol alone. */
+export interface RememberedCar {
+  vin: string | null;
+  protocolNumber: number | null;
+  /** UTC milliseconds. */
+  seenAt: number;
+}
+
+/** The adapters that were verified and the cars that were seen, the latest first. */
+export class LinkMemory {
+  constructor(
+    private readonly store: KvStore,
+    private readonly nowMs: () => number,
+  ) {}
+
+  adapters(): RememberedAdapter[] {
+    return this.store.getJson<RememberedAdapter[]>(ADAPTERS_KEY) ?? [];
+  }
+
+  adapter(id: string | null): RememberedAdapter | undefined {
+    return this.adapters().find(record => record.id === id);
+  }
+
+  rememberAdapter(info: AdapterInfo, connected: ConnectResult): void {
+    const { deviceId: id, transport, name } = info;
+    const stored = this.adapter(id);
+    const record: RememberedAdapter = {
+      ...stored,
+      id,
+      transport,
+      name,
+      gatt: connected.gatt ?? stored?.gatt,
+      adapter: withoutConnection(info),
+      lastVerifiedAt: this.nowMs(),
+    };
+    this.store.setJson(ADAPTERS_KEY, [record, ...this.adapters().filter(other => other.id !== id)]);
+  }
+
+  patchAdapter(
+    id: string | null,
+    patch: Partial<Pick<RememberedAdapter, 'protocolNumber' | 'adapter'>>,
+  ): void {
+    const adapters = this.adapters();
+    const i = adapters.findIndex(record => record.id === id);
+    if (i < 0) return;
+    const adapter = patch.adapter ? withoutConnection(patch.adapter) : adapters[i].adapter;
+    adapters[i] = { ...adapters[i], ...patch, adapter };
+    this.store.setJson(ADAPTERS_KEY, adapters);
+  }
+
+  forgetAdapter(id: string): void {
+    this.store.setJson(
+      ADAPTERS_KEY,
+      this.adapters().filter(record => record.id !== id),
+    );
+  }
+
+  cars(): RememberedCar[] {
+    const stored = this.store.getJson<RememberedCar[]>(CARS_KEY);
+    if (stored) return stored;
+    return this.adapters()
+      .sort((a, b) => b.lastVerifiedAt - a.lastVerifiedAt)
+      .flatMap(({ vin, protocolNumber = null, lastVerifiedAt }) =>
+        vin ? [{ vin, protocolNumber, seenAt: lastVerifiedAt }] : [],
+      );
+  }
+
+  /** Notes the car as the latest. One that did not tell its VIN is taken for the last on its protocol. */
+  identifyCar(vehicle: VehicleReading, protocolNumber: number | null): VehicleInfo {
+    const cars = this.cars();
+    const seenAt = this.nowMs();
+    if (vehicle.vin) {
+      const { vin } = vehicle;
+      const others = cars.filter(
+        car => car.vin !== vin && (car.vin !== null || car.protocolNumber !== protocolNumber),
+      );
+      this.storeCars([{ vin, protocolNumber, seenAt }, ...others]);
+      return { ...vehicle, vinSource: 'read' };
+    }
+    const last = cars.find(car => car.protocolNumber === protocolNumber);
+    const vin = last?.vin ?? null;
+    this.storeCars([{ vin, protocolNumber, seenAt }, ...cars.filter(car => car !== last)]);
+    return vin ? { ...vehicle, vin, vinSource: 'remembered' } : { ...vehicle };
+  }
+
+  private storeCars(cars: RememberedCar[]): void {
+    this.store.setJson(CARS_KEY, cars.slice(0, CARS_KEPT));
+  }
+}
+
+function withoutConnection({ connected: _, ...info }: AdapterInfo): AdapterInfo {
+  return info;
+}

@@ -1,0 +1,361 @@
+import type { ConnectResult } from '../adapters/transport';
+import type { Clock } from '../clock';
+import { type CommandSender, type ExchangeRecord, Priority } from '../elm/exchange';
+import { quoteShape } from '../elm/quote';
+import { SessionClosedError } from '../elm/session';
+import { hex } from '../hex';
+import type { EngineStateMachine } from '../obd/engineState';
+import { interpretPoll, ObdPoller, type PollerConfig, type RpmPeriods } from '../obd/poller';
+import {
+  type AdapterMet,
+  carAnswered,
+  type ProbeResult,
+  probeAdapter,
+  RESET_COMMANDS,
+  searchProtocols,
+  warmReset,
+  wrongBus,
+} from '../obd/probe';
+import { initVehicle, NO_CAPABILITIES } from '../obd/vehicleInit';
+import type { CanListening } from './canListening';
+import type { DeviceIdentity, DeviceList } from './devices';
+import type { LinkFeed } from './feed';
+import type { Line, LinkRun } from './line';
+import type { LinkMemory } from './memory';
+import type { AdapterInfo } from './snapshot';
+import type { SpeedSource } from './speedSource';
+import { retryVin, vinNote } from './vinRetries';
+
+/** Ends the detail of a "probe-failed" event after which the link tries again by itself. */
+export const RECONNECTING = ', reconnecting';
+
+/** How often the link asks for the speed, whatever else its poller is told. */
+export const OBD_SPEED_HZ = 2;
+
+const STANDBY_PROBE_MS = 5000;
+/** On the wrong bus every fourth probe of a standby searches all protocols. */
+const PROBES_PER_SEARCH = 4;
+
+const MET_TEXTS: Record<NonNullable<AdapterMet>, string> = {
+  monitoring: "still sending the bus's frames: it kept running, only the link was down",
+  configured: 'set up as the last session left it: not reset or powered down since',
+  defaults: 'at its defaults: reset or powered up since the last session',
+};
+
+export interface SessionRunnerDeps {
+  clock: Clock;
+  feed: LinkFeed;
+  line: Line;
+  memory: LinkMemory;
+  devices: DeviceList;
+  engine: EngineStateMachine;
+  speed: SpeedSource;
+  can: CanListening;
+  standbyProbeMs?: number;
+  pollerConfig?: Partial<PollerConfig>;
+  /** The adapter is connected but silent: only a new connection can help. */
+  onSilent(gen: number, reason: string): void;
+  onFailure(gen: number, failure: unknown): void;
+}
+
+type InitOutcome = 'polling' | 'no-vehicle' | 'error';
+
+/** What happens on an open link: the adapter is verified, the car found and polled, and trouble mended. */
+export class SessionRunner {
+  private rpmPeriods: Partial<RpmPeriods> = {};
+
+  constructor(private readonly deps: SessionRunnerDeps) {}
+
+  setRpmPeriods(periods: Partial<RpmPeriods>): void {
+    this.rpmPeriods = { ...this.rpmPeriods, ...periods };
+    this.deps.line.run?.poller?.setRpmPeriods(periods);
+  }
+
+  /**
+   * Runs until polling has started or the link stopped on an error; waits for a car as long as it takes.
+   * During a reconnection a failed probe is a failure, so that the connection is tried again.
+   */
+  async run(
+    run: LinkRun,
+    connected: ConnectResult,
+    device: DeviceIdentity,
+    reconnecting: boolean,
+  ): Promise<void> {
+    const { feed, memory, devices } = this.deps;
+    run.session.exchanges.on(record => this.onExchange(run, record));
+    feed.update({ link: 'probing' });
+    const remembered = memory.adapter(device.id);
+    const probe = await this.probe(run, remembered?.protocolNumber ?? 0);
+    run.check();
+    if (probe.met) feed.event('adapter-met', MET_TEXTS[probe.met]);
+    if (!probe.ok) {
+      const { failedStep = 'reset', silent } = probe;
+      feed.event('probe-failed', failedStep + (reconnecting ? RECONNECTING : ''));
+      const message = `probe failed at ${failedStep}`;
+      if (reconnecting) throw new Error(message);
+      await run.transport.disconnect().catch(() => {});
+      run.check();
+      const error =
+        silent && remembered?.adapter
+          ? { code: 'adapter-silent' as const, message: 'no answer to the reset' }
+          : { code: 'not-elm327' as const, message };
+      feed.update({ link: 'error', error });
+      return;
+    }
+    for (const warning of probe.warnings) feed.event('probe-warning', warning);
+
+    const { elmVersion, description, chip, suspectedClone, batteryV } = probe;
+    const adapter: AdapterInfo = {
+      deviceId: device.id,
+      transport: device.transport,
+      name: device.name,
+      elmVersion,
+      description,
+      chip,
+      suspectedClone,
+      batteryV,
+      capabilities: remembered?.adapter?.capabilities ?? NO_CAPABILITIES,
+      connected,
+    };
+    feed.update({ adapter });
+    memory.rememberAdapter(adapter, connected);
+    devices.refresh();
+    feed.event('verified', elmVersion ?? undefined);
+    if (probe.foundProtocol !== null) {
+      this.adoptProtocol(remembered?.protocolNumber ?? 0, probe.foundProtocol);
+    }
+    if (!probe.vehiclePresent || (await this.initAndPoll(run)) === 'no-vehicle') await this.standby(run);
+  }
+
+  /** Brings an adapter back that lost its settings or stopped answering. */
+  async reinit(run: LinkRun, reason: string, frozen = false): Promise<void> {
+    if (run.reiniting || this.deps.line.run !== run) return;
+    run.reiniting = true;
+    this.deps.feed.event('reinit', reason);
+    run.shadow?.disable();
+    try {
+      const outcome = await this.wakeAndInit(run, frozen).finally(() => {
+        run.reiniting = false;
+      });
+      if (outcome === 'no-vehicle') await this.standby(run);
+    } catch (error) {
+      this.deps.onFailure(run.gen, error);
+    }
+  }
+
+  private async probe(run: LinkRun, protocol: number): Promise<ProbeResult> {
+    const { feed, line } = this.deps;
+    let sent = '';
+    const send: CommandSender = (command, options) => {
+      sent = command;
+      return run.session.send(command, options);
+    };
+    try {
+      return await probeAdapter(send, {
+        protocol,
+        onSearch: protocolSearch => {
+          if (line.run === run) feed.update({ protocolSearch });
+        },
+        skipResets: line.skipResets,
+      });
+    } catch (error) {
+      // Some clones restart their Bluetooth together with the chip and would do so on every attempt.
+      const reset = (RESET_COMMANDS as readonly string[]).indexOf(sent);
+      if (reset >= 0 && line.gen === run.gen) line.skipResets = reset + 1;
+      throw error;
+    }
+  }
+
+  private cachedProtocol(): number {
+    const { memory, feed } = this.deps;
+    return memory.adapter(feed.snapshot.activeDeviceId)?.protocolNumber ?? 0;
+  }
+
+  private adoptProtocol(failed: number, found: number): void {
+    const { feed, memory } = this.deps;
+    feed.event(
+      'protocol-search',
+      `protocol ${hex(failed)} failed; ${found === 0 ? 'another' : hex(found)} answered`,
+    );
+    memory.patchAdapter(feed.snapshot.activeDeviceId, { protocolNumber: found || null });
+  }
+
+  /** Waits for a car to answer; ends when one was initialized. */
+  private async standby(run: LinkRun): Promise<void> {
+    const { engine, clock, feed, standbyProbeMs = STANDBY_PROBE_MS } = this.deps;
+    const protocol = this.cachedProtocol();
+    const send: CommandSender = (command, options) =>
+      run.session.send(command, { ...options, priority: Priority.Rpm });
+    // Each unanswered probe counts: without them a parked car would seem to run for ever.
+    const noteSilence = () => engine.onObdResponse(false, clock.nowUs());
+    const enter = () => {
+      noteSilence();
+      feed.update({ link: 'standby' });
+    };
+
+    enter();
+    let misses = 0;
+    for (;;) {
+      await run.sleep(standbyProbeMs);
+      const searches = protocol !== 0 && misses % PROBES_PER_SEARCH === PROBES_PER_SEARCH - 1;
+      let answered: boolean;
+      if (searches) {
+        answered = await this.searchInStandby(run, send, protocol);
+        misses++;
+      } else {
+        const answer = await send('0100', { timeoutMs: 10_000 });
+        answered = carAnswered(answer);
+        misses = wrongBus(answer.status) ? misses + 1 : 0;
+      }
+      run.check();
+      if (answered) {
+        if ((await this.initAndPoll(run)) !== 'no-vehicle') return;
+        enter();
+      } else {
+        noteSilence();
+        if (searches) await send(`ATSP${hex(protocol)}`, { timeoutMs: 1000 });
+      }
+    }
+  }
+
+  private async searchInStandby(run: LinkRun, send: CommandSender, protocol: number): Promise<boolean> {
+    const { feed, line } = this.deps;
+    feed.update({ protocolSearch: true });
+    try {
+      const found = await searchProtocols(send);
+      run.check();
+      if (found !== null) this.adoptProtocol(protocol, found);
+      return found !== null;
+    } finally {
+      if (line.run === run) feed.update({ protocolSearch: false });
+    }
+  }
+
+  private async initAndPoll(run: LinkRun): Promise<InitOutcome> {
+    const { feed, memory, can, engine } = this.deps;
+    feed.update({ link: 'initializing' });
+    const deviceId = feed.snapshot.activeDeviceId;
+    const cachedProtocol = memory.adapter(deviceId)?.protocolNumber ?? null;
+    const initSeq = ++run.initSeq;
+    const result = await run.session.exclusive(send => initVehicle(send, { cachedProtocol }));
+    run.check();
+    if (!result.ok) {
+      if (result.error !== 'no-speed-pid') return 'no-vehicle';
+      const message = "vehicle doesn't report speed (PID 0D)";
+      feed.update({ link: 'error', error: { code: 'no-speed-pid', message } });
+      return 'error';
+    }
+
+    const { protocolNumber, capabilities, poll, pinnedEcu, vinReply } = result;
+    const known = feed.snapshot.adapter;
+    const adapter = known && { ...known, capabilities };
+    const vehicle = memory.identifyCar(result.vehicle, protocolNumber);
+    run.pinnedEcu = pinnedEcu;
+    feed.update({ vehicle, adapter });
+    memory.patchAdapter(deviceId, { protocolNumber, ...(adapter && { adapter }) });
+    feed.event('initialized', `${result.vehicle.protocol ?? '?'} ${poll.speedCommand}`);
+    if (vehicle.vinSource !== 'read') feed.event('vin', vinNote(vehicle, vinReply, protocolNumber));
+
+    run.poller = this.createPoller(run, poll);
+    run.poller.start();
+    feed.update({ link: engine.state === 'ignition-off' ? 'standby' : 'polling', error: null });
+    can.attach(run);
+    if (vehicle.vinSource !== 'read') {
+      retryVin({ feed, memory, engine, run, initSeq, protocolNumber }).catch(error =>
+        this.deps.onFailure(run.gen, error),
+      );
+    }
+    return 'polling';
+  }
+
+  private createPoller(run: LinkRun, poll: { speedCommand: string; rpmCommand: string }): ObdPoller {
+    const { clock, engine, feed, speed, pollerConfig } = this.deps;
+    const config = { ...pollerConfig, ...this.rpmPeriods, ...poll, maxSpeedHz: OBD_SPEED_HZ };
+    return new ObdPoller(run.session, clock, engine, config, {
+      onSpeed: sample => speed.take(sample),
+      onRpm: sample => {
+        feed.rpm.emit(sample);
+        feed.update({ lastRpm: sample });
+      },
+      onBattery: batteryV => {
+        const { adapter } = feed.snapshot;
+        if (adapter) feed.update({ adapter: { ...adapter, batteryV } });
+      },
+      onNeedsReinit: reason => void this.reinit(run, reason),
+      paused: () => speed.canCarriesSpeed(clock.nowUs()),
+    });
+  }
+
+  private async wakeAndInit(run: LinkRun, frozen: boolean): Promise<InitOutcome | 'reopened'> {
+    const { feed, onSilent } = this.deps;
+    const moving = frozen || (feed.snapshot.lastSpeed?.raw ?? 0) > 0;
+    const poller = run.poller;
+    run.poller = null;
+    await poller?.stop();
+    run.check();
+
+    if (frozen) await this.examineFrozen(run);
+    let answered = await warmReset(run.session.send, moving ? 1 : 3);
+    run.check();
+    if (!answered && frozen) answered = await this.tryFullReset(run);
+    if (!answered && moving) {
+      feed.event(
+        'reopen',
+        frozen ? 'no answer to ATWS after the monitor froze' : 'no answer to ATWS while moving',
+      );
+      await run.transport.disconnect().catch(() => {});
+      run.check();
+      onSilent(run.gen, 'adapter silent');
+      return 'reopened';
+    }
+    return this.initAndPoll(run);
+  }
+
+  /** Whether a frozen adapter comes round by itself is worth knowing for the next one. */
+  private async examineFrozen(run: LinkRun): Promise<void> {
+    await run.sleep(1000);
+    const answer = await run.session.send('ATI', { timeoutMs: 1000 });
+    run.check();
+    if (answer.status === 'timeout')
+      this.deps.feed.event('frozen', 'ATI: no answer 1 s after the silent stop');
+    else this.noteFrozenAnswer('ATI answered 1 s after the silent stop', answer.raw);
+  }
+
+  private async tryFullReset(run: LinkRun): Promise<boolean> {
+    const answer = await run.session.send('ATZ', { timeoutMs: 2000 });
+    run.check();
+    if (answer.status === 'timeout') {
+      this.deps.feed.event('frozen', 'ATZ: no answer either');
+      return false;
+    }
+    this.noteFrozenAnswer('ATZ answered', answer.raw);
+    return true;
+  }
+
+  private noteFrozenAnswer(what: string, raw: string): void {
+    this.deps.feed.event('frozen', `${what}: ${quoteShape(raw)}`, `${what}: ${JSON.stringify(raw.trim())}`);
+  }
+
+  private onExchange(run: LinkRun, record: ExchangeRecord): void {
+    run.shadow?.onExchange(record);
+    const reading = interpretPoll(record);
+    if (!reading) {
+      this.deps.feed.exchanges.emit(record);
+      return;
+    }
+    const { pid, status, bytes, ecu, value } = reading;
+    this.deps.feed.exchanges.emit({
+      ...record,
+      status,
+      pollPid: pid,
+      pollValue: value,
+      ...(bytes && { pollBytes: bytes }),
+      ...(ecu !== null && { pollEcu: ecu }),
+    });
+  }
+}
+
+/** A closed session means that the link itself ended this work. */
+export function isOwnDoing(failure: unknown): boolean {
+  return failure instanceof SessionClosedError;
+}

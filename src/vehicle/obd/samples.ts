@@ -1,0 +1,34 @@
+/** One reading of the car's speed. */
+export interface SpeedSample {
+  txUs: number;
+  rxUs: number;
+  /** The reading's own time: the middle of the exchange, or of the bin of CAN frames. */
+  tUs: number;
+  /** Negative while reversing; only CAN speed knows the direction. */
+  speedMps: number;
+  /** km/h as the car gave it: whole numbers 0 to 255 over OBD, rounded to 0.01 over CAN. */
+  raw: number;
+  /** Absent for OBD samples. */
+  source?: 'can';
+}
+
+/** One reading of the engine speed. */
+export interface RpmSample {
+  txUs: number;
+  rxUs: number;
+  tUs: number;
+  rpm: number;
+  /** The two data bytes. */
+  raw: number[];
+}
+
+export type EngineState = 'unknown' | 'ignition-off' | 'engine-off' | 'engine-running';
+
+/** How well speed polling goes. */
+export interface PollStats {
+  speedHz: number;
+  latencyP50Ms: number;
+  latencyP95Ms: number;
+  errorsLastMinute: number;
+  speedCapHz: number;
+}

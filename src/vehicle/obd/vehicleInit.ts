@@ -1,0 +1,187 @@
+import type { CommandSender, ExchangeRecord } from '../elm/exchange';
+import { compact, parseProtocolNumber } from '../elm/replies';
+import { hex } from '../hex';
+import { parseMode01, respondingEcus } from './answers';
+import { decodeSupportedPids, PID_RPM, PID_SPEED, PID_SUPPORTED_01_20 } from './pids';
+import { carAnswered } from './probe';
+import { pinEcu, readVin } from './vin';
+
+/** What timed trials showed the adapter to be capable of. */
+export interface AdapterCapabilities {
+  /** Polls may name the number of answers to wait for. */
+  responseCount: boolean;
+  adaptiveTiming2: boolean;
+  /** Polls go to the speed ECU alone. */
+  physicalAddressing: boolean;
+}
+
+export const NO_CAPABILITIES: AdapterCapabilities = {
+  responseCount: false,
+  adaptiveTiming2: false,
+  physicalAddressing: false,
+};
+
+export interface VehicleReading {
+  /** As the adapter names it, "A6" for example. */
+  protocol: string | null;
+  /** PIDs 01 to 20 as two hex digits, rising. */
+  supportedPids01: string[];
+  vin: string | null;
+  speedEcu: string | null;
+}
+
+export interface VehicleInitResult {
+  ok: boolean;
+  error?: 'no-vehicle' | 'no-speed-pid';
+  /** Filled as far as the steps got, also on failure. */
+  vehicle: VehicleReading;
+  protocolNumber: number | null;
+  capabilities: AdapterCapabilities;
+  poll: { speedCommand: string; rpmCommand: string };
+  /** The ECU whose id the adapter is set to. */
+  pinnedEcu: number | null;
+  /** Why no VIN was read. */
+  vinReply: string | null;
+}
+
+/** A reply may take this much longer with a response count and still be worth it. */
+const RESPONSE_COUNT_SLACK = 1.05;
+
+/** ISO 15765-4 with 11-bit ids at 500 and 250 kbit/s: the only protocols where one ECU can be addressed. */
+const ADDRESSABLE_PROTOCOLS: (number | null)[] = [6, 8];
+const ENGINE_ECU = 0x7e8;
+
+/**
+ * Settles the adapter on the car: protocol, the ECU that tells the speed, the VIN and the fastest way to poll.
+ * The sender must be a lock holder's: a poll in between would spoil the timing.
+ */
+export async function initVehicle(
+  send: CommandSender,
+  options: { cachedProtocol?: number | null; probePolls?: number } = {},
+): Promise<VehicleInitResult> {
+  const { cachedProtocol = null, probePolls = 10 } = options;
+  const result: VehicleInitResult = {
+    ok: false,
+    vehicle: { protocol: null, supportedPids01: [], vin: null, speedEcu: null },
+    protocolNumber: null,
+    capabilities: { ...NO_CAPABILITIES },
+    poll: { speedCommand: '010D', rpmCommand: '010C' },
+    pinnedEcu: null,
+    vinReply: null,
+  };
+  const { vehicle, capabilities, poll } = result;
+
+  await setFormat(send);
+  const car = await findCar(send, cachedProtocol);
+  if (!car) return { ...result, error: 'no-vehicle' };
+
+  const named = await send('ATDPN', { timeoutMs: 1000 });
+  const protocolNumber = parseProtocolNumber(named.lines);
+  vehicle.protocol = named.lines[0] ?? null;
+  // Fixing the protocol keeps the adapter from searching again whenever the car is silent.
+  if (protocolNumber) await send(`ATSP${hex(protocolNumber)}`, { timeoutMs: 1000 });
+
+  const pids = parseMode01(car.lines, PID_SUPPORTED_01_20, 4).flatMap(answer =>
+    decodeSupportedPids(0, answer.bytes),
+  );
+  vehicle.supportedPids01 = [...new Set(pids)].sort();
+  if (!pids.includes(hex(PID_SPEED, 2))) return { ...result, error: 'no-speed-pid' };
+  result.protocolNumber = protocolNumber;
+
+  const speed = await send('010D', { timeoutMs: 2000 });
+  const ecus = respondingEcus(parseMode01(speed.lines, PID_SPEED, 1));
+  const speedEcu = ecus.includes(ENGINE_ECU) ? ENGINE_ECU : (ecus[0] ?? null);
+  if (speedEcu !== null) {
+    vehicle.speedEcu = hex(speedEcu);
+    if (ADDRESSABLE_PROTOCOLS.includes(protocolNumber) && speedEcu >= ENGINE_ECU && speedEcu <= 0x7ef) {
+      capabilities.physicalAddressing = await addressEcu(send, speedEcu);
+      if (capabilities.physicalAddressing) result.pinnedEcu = speedEcu;
+    }
+  }
+  await send('ATH0', { timeoutMs: 1000 });
+
+  const { vin, reply } = await readVin(send, result.pinnedEcu);
+  vehicle.vin = vin;
+  result.vinReply = vin ? null : reply;
+
+  const plainMs = await medianLatencyMs(send, '010D', probePolls);
+  const countedMs = await medianLatencyMs(send, '010D1', probePolls);
+  capabilities.responseCount = countedMs < Infinity && countedMs <= RESPONSE_COUNT_SLACK * plainMs;
+  if (capabilities.responseCount) poll.speedCommand = '010D1';
+
+  const referenceMs = capabilities.responseCount ? countedMs : plainMs;
+  capabilities.adaptiveTiming2 = await tryFasterTiming(send, poll.speedCommand, probePolls, referenceMs);
+
+  if (capabilities.responseCount && vehicle.supportedPids01.includes(hex(PID_RPM, 2))) {
+    const rpm = await send('010C1', { timeoutMs: 1000 });
+    if (rpm.status === 'ok' && parseMode01(rpm.lines, PID_RPM, 2).length > 0) poll.rpmCommand = '010C1';
+  }
+  return { ...result, ok: true };
+}
+
+/** Echo, line feeds and spaces off; headers on for now, so that answers name their ECU. */
+async function setFormat(send: CommandSender): Promise<void> {
+  for (const command of ['ATE0', 'ATL0', 'ATS0', 'ATH1', 'ATAT1']) {
+    const answer = await send(command, { timeoutMs: 1000 });
+    if (!/\bOK\b/.test(answer.lines.join(' '))) await send(command, { timeoutMs: 1000 });
+  }
+}
+
+/** The answer to "0100", from the protocol already found, the remembered one, or a search. */
+async function findCar(send: CommandSender, cachedProtocol: number | null): Promise<ExchangeRecord | null> {
+  const current = await send('ATDPN', { timeoutMs: 1000 });
+  const found = /^A([1-9A-C])$/.exec(compact(current.lines.join('')))?.[1];
+  const protocol = found ? Number.parseInt(found, 16) : (cachedProtocol ?? 0);
+  await send(`ATSP${hex(protocol)}`, { timeoutMs: 1000 });
+
+  let car = await send('0100', { timeoutMs: 10_000 });
+  // An "ok" without an answer is often the rest of an earlier reply.
+  if (car.status === 'ok' && !carAnswered(car)) car = await send('0100', { timeoutMs: 10_000 });
+  if (car.status !== 'ok' && protocol !== 0) {
+    await send('ATSP0', { timeoutMs: 1000 });
+    car = await send('0100', { timeoutMs: 10_000 });
+  }
+  return carAnswered(car) ? car : null;
+}
+
+/** Sends requests to one ECU and takes only its answers; false when it does not play along. */
+async function addressEcu(send: CommandSender, ecu: number): Promise<boolean> {
+  if (await pinEcu(send, ecu)) {
+    const answer = await send('010D', { timeoutMs: 2000 });
+    if (answer.status === 'ok' && parseMode01(answer.lines, PID_SPEED, 1).length > 0) return true;
+  }
+  await send('ATSH7DF', { timeoutMs: 1000 });
+  await send('ATAR', { timeoutMs: 1000 });
+  return false;
+}
+
+async function tryFasterTiming(
+  send: CommandSender,
+  speedCommand: string,
+  polls: number,
+  referenceMs: number,
+): Promise<boolean> {
+  const taken = await send('ATAT2', { timeoutMs: 1000 });
+  if (taken.status !== 'ok') return false;
+  const medianMs = await medianLatencyMs(send, speedCommand, polls);
+  if (medianMs < Infinity && medianMs <= referenceMs) return true;
+  await send('ATAT1', { timeoutMs: 1000 });
+  return false;
+}
+
+/** The median over a number of speed polls, one of which may fail; infinite when more do. */
+async function medianLatencyMs(send: CommandSender, command: string, polls: number): Promise<number> {
+  const latenciesMs: number[] = [];
+  let failures = 0;
+  for (let i = 0; i < polls; i++) {
+    const answer = await send(command, { timeoutMs: 1000 });
+    if (answer.status === 'ok' && parseMode01(answer.lines, PID_SPEED, 1).length > 0) {
+      latenciesMs.push((answer.rxUs - answer.txUs) / 1000);
+    } else if (++failures === Math.min(2, polls)) {
+      return Infinity;
+    }
+  }
+  latenciesMs.sort((a, b) => a - b);
+  const middle = latenciesMs.length >> 1;
+  return latenciesMs.length % 2 ? latenciesMs[middle] : (latenciesMs[middle - 1] + latenciesMs[middle]) / 2;
+}
