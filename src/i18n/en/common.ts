@@ -51,10 +51,10 @@ export const commonEn = {
   enableLocation: 'Enable location',
   openSettings: 'Open Settings',
   unavailable: 'Unavailable',
-  waitingBody: "Your phone is looking for satellites. Your position will show as soon as there's a fix.",
+  waitingBody: 'Your phone is looking for satellites. Your position will show as soon as there’s a fix.',
   gpsAbroadTitle: 'GPS puts you outside Ukraine',
   gpsAbroadBody:
-    "The app is made for Ukraine: a position abroad means GPS is spoofed, so it isn't used. Set your position on the map to see where you are and plan routes.",
+    'The app is made for Ukraine: a position abroad means GPS is spoofed, so it isn’t used. Set your position on the map to see where you are and plan routes.',
   locationOff: 'Location is off',
 
   // First run

@@ -21,10 +21,10 @@ export const guideEn = {
   tourDone: 'Done',
   tourStatusTitle: 'Can GPS be trusted?',
   tourStatusBody:
-    'Green: the phone’s GPS agrees with the car. When GPS is jammed or spoofed, it says so, and what the dot follows instead. Tap it for the details.',
+    'Green: the phone’s GPS agrees with the car. When GPS is jammed or spoofed, you see it here, and what the dot follows instead. Tap for the details.',
   tourStatusTried: 'That’s the explanation. Tap again to fold it.',
   tourStatusExplain:
-    'Green means GPS agrees with the car. When GPS is jammed or spoofed, this card says so, and what the dot follows instead.',
+    'Green means GPS agrees with the car. When GPS is jammed or spoofed, you see it here, and what the dot follows instead.',
   tourDotTitle: 'The car is in the circle',
   tourDotBody:
     'Without GPS the dot keeps moving on the car’s wheel speed and the phone’s turns, and stays on the roads. The bigger the circle, the less sure the app is.',
@@ -126,7 +126,7 @@ export const guideEn = {
     'GPS is jammed. The dot keeps moving on wheel speed and the phone’s turns and stays on the roads, while the circle slowly grows.',
   dotNoFixYou: 'Keep driving. If the dot is on the wrong road when you stop, put the car on the map.',
   dotSpoofApp:
-    'GPS jumped to where the car can’t have driven. The app ignores it and keeps the position from the car.',
+    'GPS jumped to where the car can’t have driven. The app ignores it and works out the position from the car’s own motion.',
   dotSpoofYou: 'Trust the blue dot. The grey one is only where GPS claims you are.',
   dotReacqApp:
     'Satellites are back. They’re compared with the car for a few seconds before they’re trusted again.',
@@ -172,7 +172,7 @@ export const guideEn = {
   jamJammedApp:
     'The satellites are gone. The dot keeps moving on the car’s wheel speed and the phone’s turns.',
   jamLaterApp:
-    'Small errors add up and the circle grows. Unsure between two roads side by side, the app shows the other one as a hollow ring.',
+    'Small errors add up and the circle grows. When two roads run side by side and the app isn’t sure which you’re on, it shows the other one as a hollow ring.',
   jamLaterYou: 'Keep driving. If the dot is clearly on the wrong road when you stop, put the car on the map.',
   jamTurnApp: 'The turn fits only one of the two roads, so the ring goes and the circle shrinks.',
   jamTurnYou: 'Keep driving. Turns help the app by themselves.',
@@ -213,7 +213,7 @@ export const guideEn = {
 
   // Lesson: is the car where the dot is
   poseIntro:
-    'Without GPS the app starts the car where you parked. When Wi-Fi puts it somewhere else, the app asks. Try answering here.',
+    'Without GPS the app starts from where you parked. When Wi-Fi puts the car somewhere else, the app asks. Try answering here.',
   poseWifiTag: 'Wi-Fi says: {d} this way',
   poseYesTitle: 'The dot stays where you parked',
   poseYesBody: 'Wi-Fi is ignored. The dot sets off from your parking spot when you drive.',

@@ -21,8 +21,8 @@ export const positionEn = {
 
   // Trust alerts, and where GPS claims the car is
   alertSpoof:
-    "GPS jumped to where the car can't have driven. The app ignores it and keeps your position from the car's own motion.",
-  alertNoFix: "No satellites in view. The app keeps your position from the car's own motion.",
+    'GPS jumped to where the car can’t have driven. The app ignores it and works out your position from the car’s own motion.',
+  alertNoFix: 'No satellites in view. The app works out your position from the car’s own motion.',
   alertApprox: 'Only a Wi-Fi or cell position, no satellites. Good for a rough idea, not for navigation.',
   alertReacq: 'Satellites are back. The app checks them against the car before it trusts them again.',
   alertPhoneOnly: 'No OBD adapter — accuracy degrades quickly.',
@@ -42,7 +42,7 @@ export const positionEn = {
     'It starts where it was parked. Wi-Fi puts it {d} away, but without GPS Wi-Fi is often wrong.',
   onTheWayTitle: 'App started during your drive',
   onTheWayBody:
-    "The system started the app after you drove off, so the saved parking position is out of date. The app is finding the car by GPS. If there's no signal, stop and mark your position on the map.",
+    'The system started the app after you drove off, so the saved parking position is out of date. The app is looking for the car by GPS. If there’s no signal, stop and set your position on the map.',
   poseYes: "Yes, it's here",
   poseNo: 'No',
 

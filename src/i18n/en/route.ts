@@ -61,13 +61,13 @@ export const routeEn = {
   routeHere: 'Route here',
   noAdapterRouteTitle: 'Navigating without an adapter',
   noAdapterRouteSetPosition:
-    "1. Set your position on the map while the car stands: without an adapter the app can't find the car by itself.",
+    '1. Set your position on the map while the car stands: without an adapter the app can’t find the car by itself.',
   noAdapterRoutePositionSet: '1. Position set {age}.',
   noAdapterRouteGps: '1. GPS has your position. If it drops out, the app keeps track of the car by itself.',
   noAdapterRouteStopToSet:
-    "1. Stop, then set your position on the map: without an adapter the app can't find the car by itself.",
+    '1. Stop, then set your position on the map: without an adapter the app can’t find the car by itself.',
   noAdapterRouteFollow:
-    "2. Follow the route exactly. Without an adapter the app tracks the car by its turns: if you turn off the route, it loses the car, and you'll have to stop and set your position again.",
+    '2. Follow the route exactly. Without an adapter the app tracks the car by its turns: if you turn off the route, it loses the car, and you’ll have to stop and set your position again.',
   noAdapterRouteSetButton: 'Set position',
   noAdapterRouteAgree: "I'll follow the route",
   droppedPin: 'Dropped pin',

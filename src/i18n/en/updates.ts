@@ -5,7 +5,7 @@ export const updatesEn = {
   appUpdateAvailable: 'Update available',
   appUpdateReady: 'Ready to restart',
   appUpdateChecking: 'Checking…',
-  appUpdateOff: "Updates are off in this build: it runs the development server's code or its own.",
+  appUpdateOff: 'Updates are off in this build: it runs the development server’s code or its own.',
   appUpdateThisApp: 'This app',
   appUpdateBuild: 'Build',
   appUpdateNew: 'New version',
@@ -39,7 +39,7 @@ export const updatesEn = {
   promptRestart: 'Restart',
   promptAppStoreTitle: 'Vurov is now on the App Store',
   promptAppStoreBody:
-    "You're using the TestFlight beta. The App Store version replaces it and keeps your maps, saved places and settings.",
+    'You’re using the TestFlight beta. The App Store version replaces it and keeps your maps, saved places and settings.',
   appStoreOpen: 'Open App Store',
   appStoreNote:
     "You're using the TestFlight beta. Install the App Store version to replace it. Your maps, saved places and settings will be preserved, and future updates will come through the App Store.",
