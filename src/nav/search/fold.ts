@@ -48,12 +48,14 @@ const LETTERS: Record<string, string> = {
   '`': '',
 };
 
-/** Folded words for kinds of streets and settlements, which a query may leave out or add. */
+/** Folded words for kinds of streets and settlements, and for "house", which a query may leave out or add. */
 export const STOPWORDS: ReadonlySet<string> = new Set(
   [
     'vulytsia vul provulok prov prospekt prosp ploshcha pl bulvar bulv shose naberezhna nab uzviz proizd',
     'aleia tupyk maidan mikroraion mkr mkrn kvartal ulytsa ul pereulok per ploshchad',
     'street st avenue ave lane ln square sq boulevard blvd road rd misto selo selyshche smt',
+    // As in "пр-т Шевченка", "бул. Лесі Українки" and "просп. Шевченка, буд. 29".
+    'pr bul bud',
   ].flatMap(line => line.split(' ')),
 );
 

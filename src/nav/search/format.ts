@@ -37,6 +37,11 @@ export const WEEK_MIN = 7 * 24 * 60;
 /** Degrees per stored coordinate unit. */
 export const COORD_SCALE = 0.000001;
 
+/** Degrees of a stored coordinate. Dividing gives the very number that was written; the scale is not exact. */
+export function degreesOf(stored: number): number {
+  return stored / 1e6;
+}
+
 /** A settlement, a street, or a point of interest. */
 export const EntityKind = { place: 1, street: 2, poi: 3 } as const;
 export type EntityKind = (typeof EntityKind)[keyof typeof EntityKind];

@@ -1,0 +1,84 @@
+import { useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useT } from '../../i18n/provider';
+import { useInsets } from '../../platform/display';
+import { currentDownloadNetwork, onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
+import { setDownloadNetwork } from '../../services/offline-map/mapDownload';
+import { type MapPacksState, useMapPacks } from '../../services/offline-map/mapPackStore';
+import { plannedBytes } from '../../services/offline-map/planDownload';
+import { ScreenAction } from '../../theme/buttons';
+import { formatMb } from '../../theme/format';
+import { PanelMaxWidth } from '../../theme/measures';
+import { usePalette } from '../../theme/palette';
+import { ScreenCard } from '../../theme/section';
+import { T } from '../../theme/text';
+import { bringFirstMap, firstRegion } from './bringFirstMap';
+import { DownloadProgress } from './DownloadProgress';
+
+/** Brings the first region and tells the driver how it goes. */
+export function FirstMap() {
+  const packs = useMapPacks();
+  const { download, catalogError, downloadError } = packs;
+  const { t, language } = useT();
+  const { top, bottom } = useInsets();
+  useEffect(() => {
+    setDownloadNetwork({ current: currentDownloadNetwork, subscribe: onDownloadNetwork });
+    // The first report comes at once; later ones try again where a lost network was in the way.
+    return onDownloadNetwork(network => void bringFirstMap({ network }));
+  }, []);
+
+  const region = firstRegion(packs);
+  const failed = (catalogError ?? downloadError) !== null;
+  return (
+    <View style={[styles.place, { paddingTop: top, paddingBottom: bottom }]}>
+      <ScreenCard style={styles.card}>
+        <T w="semibold" size={20} role="heading">
+          {region?.name[language] ?? t(failed ? 'noMapYet' : 'mapSetupTitle')}
+        </T>
+        {download ? (
+          <DownloadProgress download={download} />
+        ) : failed ? (
+          <Failure packs={packs} />
+        ) : (
+          <Offer packs={packs} />
+        )}
+      </ScreenCard>
+    </View>
+  );
+}
+
+const start = () => void bringFirstMap({ byDriver: true });
+
+function Failure({ packs: { catalogError, catalogTooNew, downloadError } }: { packs: MapPacksState }) {
+  const { t } = useT();
+  const { text2, bad } = usePalette();
+  return (
+    <>
+      {catalogError ? (
+        <T color={text2}>{t(catalogTooNew ? 'mapsNeedNewerApp' : 'tripUploadOffline')}</T>
+      ) : null}
+      <T size={13} color={bad.c} role="alert">
+        {catalogError ?? downloadError}
+      </T>
+      <ScreenAction labelKey="retry" onPress={start} />
+    </>
+  );
+}
+
+function Offer({ packs }: { packs: MapPacksState }) {
+  const { t } = useT();
+  const { text2 } = usePalette();
+  const region = firstRegion(packs);
+  if (!packs.catalog || !region) return <T color={text2}>{t('appUpdateChecking')}</T>;
+  return (
+    <>
+      <T color={text2}>{formatMb(plannedBytes(packs.catalog, region.region))}</T>
+      <ScreenAction labelKey="download" onPress={start} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { flex: 1, alignItems: 'center', justifyContent: 'center', marginHorizontal: 16 },
+  card: { width: '100%', maxWidth: PanelMaxWidth, gap: 14, padding: 20 },
+});

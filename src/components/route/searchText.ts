@@ -1,0 +1,61 @@
+import type { Language } from '../../i18n/language';
+import type { Translate } from '../../i18n/provider';
+import { fill, type TextKey } from '../../i18n/strings';
+import type { Names, SearchResult } from '../../nav/search/results';
+
+const PLACE_KIND_TEXT: Partial<Record<string, TextKey>> = {
+  'place=city': 'placeCity',
+  'place=town': 'placeTown',
+  'place=village': 'placeVillage',
+  'place=hamlet': 'placeVillage',
+};
+
+const POI_KIND_TEXT: Partial<Record<string, TextKey>> = {
+  'amenity=fuel': 'poiFuel',
+  'amenity=charging_station': 'poiCharging',
+  'amenity=parking': 'poiParking',
+  'amenity=cafe': 'poiCafe',
+  'amenity=restaurant': 'poiRestaurant',
+  'amenity=fast_food': 'poiRestaurant',
+  'amenity=pharmacy': 'poiPharmacy',
+  'amenity=hospital': 'poiHospital',
+  'amenity=clinic': 'poiHospital',
+  'amenity=school': 'poiSchool',
+  'amenity=bank': 'poiBank',
+  'shop=supermarket': 'poiShop',
+  'shop=convenience': 'poiShop',
+  'shop=mall': 'poiShop',
+  'shop=car_repair': 'poiCarService',
+  'amenity=car_wash': 'poiCarService',
+  'tourism=hotel': 'poiHotel',
+  'railway=station': 'poiStation',
+  'railway=halt': 'poiStation',
+  'aeroway=aerodrome': 'poiAirport',
+};
+
+/** First line of a search result: its name, and of an address the house and the entrance. */
+export function resultTitle(result: SearchResult, language: Language, t: Translate): string {
+  const { house, entrance } = result;
+  const parts = [nameIn(language, result), house, entrance && fill(t('searchEntrance'), { n: entrance })];
+  return parts.filter(Boolean).join(', ');
+}
+
+/** Second line: what it is, and where. It may be empty. */
+export function resultDetail(result: SearchResult, language: Language, t: Translate): string {
+  const { kind, tag } = result;
+  const settlement = result.settlement && nameIn(language, result.settlement);
+  if (kind === 'place') return joined(t(PLACE_KIND_TEXT[tag] ?? 'placeArea'), settlement);
+  if (kind === 'poi') {
+    const key = POI_KIND_TEXT[tag];
+    return joined(key ? t(key) : (tag.split('=')[1] ?? '').replaceAll('_', ' '), settlement);
+  }
+  return settlement || t(kind === 'address' ? 'searchAddress' : 'searchStreet');
+}
+
+function nameIn(language: Language, { name, nameEn }: Names): string {
+  return (language === 'en' && nameEn) || name;
+}
+
+function joined(...parts: (string | null)[]): string {
+  return parts.filter(Boolean).join(' · ');
+}

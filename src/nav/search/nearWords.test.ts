@@ -1,0 +1,65 @@
+import { expect, it } from 'vitest';
+import { writeSearch } from '../../../maps/search/writeSearch';
+import { memorySource } from '../mapmatch/graph/byteSource';
+import { Rng } from '../mapmatch/particles/rng';
+import { EntityKind } from './format';
+import { nearWords, typoBudget } from './nearWords';
+import { SearchFile } from './searchFile';
+import { WordTable } from './wordTable';
+
+const SEED = 4;
+const random = new Rng(SEED);
+const anyWord = (length: number) => Array.from({ length }, () => 'acskh'[random.index(5)]).join('');
+const words = Array.from(new Set(Array.from({ length: 200 }, () => `a${anyWord(random.index(9))}`))).sort();
+const content = words.map(name => ({ kind: EntityKind.poi, tag: 'a=b', name, lat: 46, lon: 30, rank: 0 }));
+const file = writeSearch({ settlements: [], elsewhere: content, stops: [] }, '2025-01-01');
+const table = new WordTable(new SearchFile(memorySource(file)));
+
+/** Counted the slow way: by every way to go on from the beginnings of both words. */
+function typos(a: string, b: string, known = new Map<string, number>()): number {
+  if (a === b) return 0;
+  const key = `${a} ${b}`;
+  if (known.has(key)) return known.get(key)!;
+  const ways = ['', a.slice(0, 1)].flatMap(headA =>
+    ['', b.slice(0, 1)].map(headB => {
+      if (!headA && !headB) return Infinity;
+      const rest = typos(a.slice(headA.length), b.slice(headB.length), known);
+      return rest + (headA === headB ? 0 : 1);
+    }),
+  );
+  const isSwapped = a.length > 1 && a[0] === b[1] && a[1] === b[0];
+  if (isSwapped) ways.push(1 + typos(a.slice(2), b.slice(2), known));
+  known.set(key, Math.min(...ways));
+  return known.get(key)!;
+}
+
+it(`finds the same words as counting the typos of each, with words of seed ${SEED}`, () => {
+  for (let i = 0; i < 15; i++) {
+    const text = `a${anyWord(4 + random.index(3))}`;
+    for (const budget of [1, 2]) {
+      const near = nearWords(table, { text, prefix: false, optional: false, house: false }, budget);
+      const expected = words.filter(word => word !== text && typos(text, word) <= budget);
+      expect([text, near.words]).toEqual([text, expected]);
+
+      const begun = nearWords(table, { text, prefix: true, optional: false, house: false }, budget);
+      const found = begun.spans.flatMap(({ from, to }) => words.slice(from, to));
+      const beginnings = (word: string) => Array.from(word, (_, end) => word.slice(0, end + 1));
+      const expectedBegun = words.filter(word =>
+        beginnings(word).some(start => typos(text, start) <= budget),
+      );
+      expect([text, found]).toEqual([text, expectedBegun]);
+    }
+  }
+});
+
+it.each([
+  ['abc ', 0],
+  ['abcd ', 1],
+  ['abcd', 0],
+  ['abcde', 1],
+  ['abcdefgh', 2],
+  ['abcdefg1', 0],
+])('forgives in "%s" typos: %i', (typed, budget) => {
+  const prefix = !typed.endsWith(' ');
+  expect(typoBudget({ text: typed.trim(), prefix, optional: false, house: false })).toBe(budget);
+});

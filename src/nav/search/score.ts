@@ -1,0 +1,60 @@
+import { type QueryToken, STOPWORDS } from './fold';
+import { EntityKind, NONE } from './format';
+import type { Match } from './match';
+import type { NearWords } from './nearWords';
+import type { Entity, SearchFile } from './searchFile';
+
+/** What a query says, beside the match's bits: the words that must fit, with their typos, and all of them. */
+export interface ScoredQuery {
+  required: QueryToken[];
+  near: NearWords[];
+  tokens: QueryToken[];
+}
+
+/** Points by the match alone, to choose whose names are worth reading. */
+export function coarseScore(entity: Entity, { direct, via, typo }: Match): number {
+  return (
+    8 * bitCount(direct & ~typo) +
+    5 * bitCount(via & ~typo) +
+    3 * bitCount(direct & typo) +
+    2 * bitCount(via & typo) +
+    kindScore(entity)
+  );
+}
+
+/** Points for how well an entity's names fit the words of a query. */
+export function score(file: SearchFile, entity: Entity, match: Match, query: ScoredQuery): number {
+  const localWords = file.wordsOf(entity.nameAt);
+  const words = entity.nameEnAt === NONE ? localWords : [...localWords, ...file.wordsOf(entity.nameEnAt)];
+  let points = kindScore(entity);
+  query.required.forEach((token, k) => {
+    const bit = 1 << k;
+    if (match.via & bit) points += match.typo & bit ? 2 : 5;
+    else if (match.typo & bit) points += 3;
+    else if (words.includes(token.text)) points += 10;
+    else if (token.prefix && words.some(word => word.startsWith(token.text))) points += 7;
+    // It is listed under a word that stands in none of its names.
+    else points += 6;
+  });
+  const extra = localWords.filter(word => !STOPWORDS.has(word) && !isCovered(word, query)).length;
+  return points + (extra === 0 ? 6 : -0.5 * extra);
+}
+
+function isCovered(word: string, { tokens, near }: ScoredQuery): boolean {
+  return (
+    tokens.some(({ text, prefix }) => word === text || (prefix && word.startsWith(text))) ||
+    near.some(({ words, starts }) => words.includes(word) || starts.some(start => word.startsWith(start)))
+  );
+}
+
+/** Cities 28, the smallest settlements 4, streets 6 to 10, anything else 3. */
+function kindScore({ kind, rank }: Entity): number {
+  if (kind === EntityKind.place) return 4 + (24 * rank) / 65535;
+  return kind === EntityKind.street ? 6 + (4 * Math.min(rank, 30000)) / 30000 : 3;
+}
+
+function bitCount(bits: number): number {
+  let count = 0;
+  for (let rest = bits; rest; rest &= rest - 1) count++;
+  return count;
+}

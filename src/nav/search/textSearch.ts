@@ -1,0 +1,190 @@
+import type { LatLon } from '../geo/frame';
+import { haversineM } from '../geo/geodesy';
+import type { Entrances } from './entrances';
+import { foldHouse, parseQuery, type QueryToken, splitEntrance } from './fold';
+import { degreesOf, EntityKind } from './format';
+import { type Lookup, lookUp, matchAll } from './match';
+import { once } from './remember';
+import { addressResult, distancePenalty, entityResult, type House, type SearchResult } from './results';
+import { coarseScore, score } from './score';
+import { ADDRESS_NUMBERS, type Entity, type SearchFile } from './searchFile';
+import type { Range, Settlements } from './settlements';
+import { WordTable } from './wordTable';
+
+export interface SearchOptions {
+  /** Where the driver is: what lies nearer comes first. */
+  near?: LatLon | null;
+  limit?: number;
+}
+
+const DEFAULT_LIMIT = 20;
+const MAX_TOKENS = 8;
+const MAX_SCORED = 250;
+/** Fewer with a house number, since the houses of each are read. */
+const MAX_SCORED_WITH_HOUSE = 60;
+const MAX_HOUSES = 5;
+const EXACT_HOUSE_BONUS = 12;
+const HOUSE_BEGUN_BONUS = 5;
+/** A street whose house was asked for stands behind its houses. */
+const STREET_BEHIND_HOUSES = 4;
+/** Finds that read the same and houses of the same number are one within this distance. */
+const REPEAT_M = 150;
+/** Streets of settlements that reach to within this distance of the driver are never left out. */
+const LOCAL_M = 10_000;
+
+/** What the runs of one search share. */
+interface Surroundings {
+  near: LatLon | null;
+  /** The streets of the settlements around. */
+  local: Range[];
+  lookUp(token: QueryToken): Lookup;
+}
+
+interface FoundHouse extends House {
+  folded: string;
+}
+
+/** Finds settlements, streets, places and addresses by what a driver types. */
+export class TextSearch {
+  private readonly words = once(() => new WordTable(this.file));
+
+  constructor(
+    private readonly file: SearchFile,
+    private readonly settlements: Settlements,
+    private readonly entrances: Entrances,
+  ) {}
+
+  /** The best finds first. */
+  search(text: string, { near = null, limit = DEFAULT_LIMIT }: SearchOptions = {}): SearchResult[] {
+    const { rest, entrance } = splitEntrance(text);
+    const { tokens: typed, house } = parseQuery(rest);
+    const tokens = typed.slice(0, MAX_TOKENS);
+    const surroundings = this.lookAround(near);
+    const results = [
+      ...(house
+        ? this.run(
+            tokens.filter(token => !token.house),
+            house,
+            surroundings,
+          )
+        : []),
+      // The number may also be part of a name, as in "10 Квітня".
+      ...this.run(tokens, null, surroundings),
+    ];
+    const best = new Map<string, SearchResult>();
+    for (const result of results) {
+      const known = best.get(result.key);
+      if (!known || result.score > known.score) best.set(result.key, result);
+    }
+    const ranked = withoutRepeats([...best.values()].sort(byScore));
+    return (house && entrance ? withEntrances(ranked, house, entrance) : ranked).slice(0, limit);
+  }
+
+  private lookAround(near: LatLon | null): Surroundings {
+    const lookups = new Map<QueryToken, Lookup>();
+    return {
+      near,
+      local: near ? this.settlements.childrenOf(this.settlements.withHousesNear(near, LOCAL_M)) : [],
+      lookUp: token => {
+        const lookup = lookups.get(token) ?? lookUp(this.words(), this.settlements, token);
+        lookups.set(token, lookup);
+        return lookup;
+      },
+    };
+  }
+
+  /** Finds what fits the words, and of each street only the wanted house when there is one. */
+  private run(tokens: QueryToken[], house: string | null, surroundings: Surroundings): SearchResult[] {
+    const { near, local } = surroundings;
+    const required = tokens.filter(token => !token.optional);
+    if (required.length === 0) return [];
+    const lookups = required.map(surroundings.lookUp);
+    const weighed = matchAll(lookups, local).map(match => {
+      const entity = this.file.entity(match.id);
+      return { entity, match, coarse: coarseScore(entity, match) - distancePenalty(near, entity) };
+    });
+    const candidates = house ? weighed.filter(({ entity }) => mayHaveHouse(entity)) : weighed;
+    candidates.sort((a, b) => b.coarse - a.coarse);
+
+    const query = { required, tokens, near: lookups.map(lookup => lookup.near) };
+    return candidates.slice(0, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(({ entity, match }) => {
+      const points = score(this.file, entity, match, query);
+      const there = points - distancePenalty(near, entity);
+      if (!house) return entityResult(this.file, entity, there);
+
+      const addresses = this.housesOf(entity, house).map(found => {
+        const bonus = found.folded === house ? EXACT_HOUSE_BONUS : HOUSE_BEGUN_BONUS;
+        // The way to the house counts, which may stand at the other end of a long street.
+        const total = points + bonus - distancePenalty(near, found);
+        return addressResult(this.file, this.entrances, entity, found, total);
+      });
+      if (entity.kind !== EntityKind.street) return addresses;
+      return [...addresses, entityResult(this.file, entity, there - STREET_BEHIND_HOUSES)];
+    });
+  }
+
+  /** The houses of the wanted number, and then those whose number only begins with it. */
+  private housesOf(owner: Entity, wanted: string): FoundHouse[] {
+    const houses: FoundHouse[] = [];
+    const records = this.file.addresses(owner);
+    for (let i = 0; i < owner.naddr; i++) {
+      const [houseAt, lat, lon] = records.subarray(i * ADDRESS_NUMBERS, (i + 1) * ADDRESS_NUMBERS);
+      const folded = this.file.houseOf(houseAt >>> 0);
+      if (!folded.startsWith(wanted)) continue;
+      const found = {
+        index: owner.addr + i,
+        house: this.file.string(houseAt >>> 0),
+        lat: degreesOf(lat),
+        lon: degreesOf(lon),
+        folded,
+      };
+      const same = houses.findIndex(other => other.folded === folded && haversineM(other, found) < REPEAT_M);
+      if (same < 0) houses.push(found);
+      // A building and its shop may both bear the number: the record with the doors leads to them.
+      else if (!this.hasEntrances(houses[same]) && this.hasEntrances(found)) houses[same] = found;
+    }
+    const isExact = ({ folded }: FoundHouse) => folded === wanted;
+    return [...houses.filter(isExact), ...houses.filter(house => !isExact(house))].slice(0, MAX_HOUSES);
+  }
+
+  private hasEntrances({ index }: House): boolean {
+    return this.entrances.of(index).length > 0;
+  }
+}
+
+function mayHaveHouse({ naddr, kind }: Entity): boolean {
+  return naddr > 0 || kind === EntityKind.street;
+}
+
+const { compare } = new Intl.Collator();
+
+function byScore(a: SearchResult, b: SearchResult): number {
+  return b.score - a.score || compare(a.name, b.name) || (a.key < b.key ? -1 : 1);
+}
+
+/** Leaves out what reads like an earlier result and lies beside it. */
+function withoutRepeats(results: SearchResult[]): SearchResult[] {
+  const kept = new Map<string, SearchResult[]>();
+  return results.filter(result => {
+    const { kind, name, house, entrance, settlement } = result;
+    const reading = [kind, name, house, entrance, settlement?.name].join('\n');
+    const same = kept.get(reading) ?? [];
+    if (same.some(other => haversineM(other, result) < REPEAT_M)) return false;
+    kept.set(reading, [...same, result]);
+    return true;
+  });
+}
+
+/** Puts the wanted entrance of the best fitting address before that address. */
+function withEntrances(results: SearchResult[], house: string, entrance: string): SearchResult[] {
+  const at = results.findIndex(result => result.kind === 'address' && foldHouse(result.house!) === house);
+  if (at < 0) return results;
+  const address = results[at];
+  const wanted = address.entrances
+    .filter(({ ref }) => foldHouse(ref) === entrance)
+    .map(({ ref, lat, lon }, i) => {
+      const key = `${address.key}e${i}`;
+      return { ...address, key, entrance: ref, entrances: [], lat, lon };
+    });
+  return results.toSpliced(at, 0, ...wanted);
+}

@@ -1,0 +1,83 @@
+import type { SearchFile } from './searchFile';
+import type { Range } from './settlements';
+
+/** A word that everything bears would otherwise read the whole file. */
+const MAX_POSTINGS = 60_000;
+
+/** Sorts after every letter and digit. */
+const AFTER_LETTERS = '\u007f';
+
+/** The folded words of all names in byte order, and the entities listed under each. */
+export class WordTable {
+  /** Where each word begins in `letters`, and where the last one ends. */
+  readonly offsets: Uint32Array;
+  readonly letters: Uint8Array;
+  private readonly postingStarts: Uint32Array;
+
+  constructor(private readonly file: SearchFile) {
+    const { tokens, tokenOffsetsAt, tokenBlobAt, postingStartsAt } = file.header;
+    this.offsets = file.numbers(tokenOffsetsAt, tokens + 1);
+    this.letters = file.read(tokenBlobAt, this.offsets[tokens]);
+    this.postingStarts = file.numbers(postingStartsAt, tokens + 1);
+  }
+
+  /** The first word that is not less than a text. */
+  lowerBound(text: string): number {
+    let low = 0;
+    let high = this.offsets.length - 1;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (this.compare(middle, text) < 0) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  /** The word itself, if it is listed. */
+  exactly(text: string): Range {
+    const from = this.lowerBound(text);
+    const isListed = from < this.offsets.length - 1 && this.compare(from, text) === 0;
+    return { from, to: isListed ? from + 1 : from };
+  }
+
+  beginningWith(text: string): Range {
+    return { from: this.lowerBound(text), to: this.lowerBound(text + AFTER_LETTERS) };
+  }
+
+  /** The sorted ids of the entities under some words, or of as many as can be read. */
+  entitiesOf(spans: Range[]): Uint32Array {
+    const lists: Uint32Array[] = [];
+    let left = MAX_POSTINGS;
+    for (const { from, to } of spans) {
+      const start = this.postingStarts[from];
+      const count = Math.min(this.postingStarts[to] - start, left);
+      if (count > 0) lists.push(this.file.numbers(this.file.header.postingsAt + 4 * start, count));
+      left -= count;
+    }
+    const isOneWord = spans.length === 1 && spans[0].to - spans[0].from === 1;
+    return isOneWord ? lists[0] : sortedOnce(lists);
+  }
+
+  private compare(word: number, text: string): number {
+    const start = this.offsets[word];
+    const length = this.offsets[word + 1] - start;
+    for (let i = 0; i < length && i < text.length; i++) {
+      const difference = this.letters[start + i] - text.charCodeAt(i);
+      if (difference !== 0) return difference;
+    }
+    return length - text.length;
+  }
+}
+
+function sortedOnce(lists: Uint32Array[]): Uint32Array {
+  const all = new Uint32Array(lists.reduce((sum, list) => sum + list.length, 0));
+  let length = 0;
+  for (const list of lists) {
+    all.set(list, length);
+    length += list.length;
+  }
+  all.sort();
+  let kept = 0;
+  for (const id of all) if (kept === 0 || id !== all[kept - 1]) all[kept++] = id;
+  return all.subarray(0, kept);
+}
