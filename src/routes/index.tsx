@@ -1,5 +1,5 @@
-import { Text } from 'react-native';
+import { RegionMap } from '../components/map/RegionMap';
 
 export default function Index() {
-  return <Text>Vurov</Text>;
+  return <RegionMap />;
 }

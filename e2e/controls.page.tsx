@@ -1,0 +1,60 @@
+// A page with the layer's own controls and dialogs, driven by the tests.
+import { createRoot } from 'react-dom/client';
+import { Pressable, Text, View } from 'react-native';
+import { ActionView, FitText, LevelInput, pressPoint } from '../src/platform/controls';
+import { AlertHost, showAlert } from '../src/platform/dialogs';
+
+const STREET = 'Академіка Глушка проспект';
+
+/** Text that is a fraction of a point too wide is cut as well. */
+const WIDTHS = Array.from({ length: 20 }, (_, step) => 250 + step * 2.55);
+
+const told: unknown[] = [];
+const tell = (name: string) => (detail?: unknown) => {
+  told.push(detail === undefined ? name : [name, detail]);
+};
+
+function Page() {
+  return (
+    <View style={{ width: 300, gap: 20 }}>
+      {WIDTHS.map(width => (
+        <View key={width} style={{ width }}>
+          <FitText style={{ fontSize: 30 }}>{STREET}</FitText>
+        </View>
+      ))}
+      <Pressable
+        role="button"
+        aria-label="Place"
+        style={{ width: 100, height: 60, transform: [{ scale: 0.5 }] }}
+        onPress={event => tell('point')(pressPoint(event))}
+      >
+        <Text style={{ margin: 20 }}>Inside</Text>
+      </Pressable>
+      <LevelInput
+        value={5}
+        min={0}
+        max={10}
+        stops={9}
+        onChange={tell('change')}
+        onRelease={tell('release')}
+      />
+      <ActionView
+        tabIndex={0}
+        aria-label="Stop"
+        actions={[
+          { name: 'up', label: 'Move up' },
+          { name: 'down', label: 'Move down' },
+        ]}
+        onAction={tell('action')}
+      />
+      <AlertHost />
+    </View>
+  );
+}
+
+declare global {
+  var parts: { told: unknown[]; tell: typeof tell; showAlert: typeof showAlert };
+}
+
+globalThis.parts = { told, tell, showAlert };
+createRoot(document.body).render(<Page />);

@@ -1,0 +1,78 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type AppBrowser, launch, serveApp } from './browser';
+
+let browser: AppBrowser;
+let server: Awaited<ReturnType<typeof serveApp>>;
+
+beforeAll(async () => {
+  server = await serveApp();
+  browser = await launch();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+});
+
+interface Drawn {
+  roads: number;
+  streets: string[];
+  land: string;
+}
+
+/** Waits until the map has drawn all it has to, and tells what is on it. */
+async function drawn(page: Page): Promise<Drawn> {
+  await page.waitForFunction(() => {
+    const { map } = (document.querySelector('.maplibregl-map') ?? {}) as { map?: MapLibre };
+    return map?.loaded() && map.areTilesLoaded() && !map.isMoving();
+  });
+  return page.evaluate(() => {
+    const { map } = document.querySelector('.maplibregl-map') as unknown as { map: MapLibre };
+    const features = map.queryRenderedFeatures();
+    const from = (layer: string) => features.filter(({ sourceLayer }) => sourceLayer === layer);
+    return {
+      roads: from('transportation').length,
+      streets: from('transportation_name').map(({ properties }) => properties.name),
+      land: String(map.getPaintProperty('background', 'background-color')),
+    };
+  });
+}
+
+interface MapLibre {
+  loaded(): boolean;
+  areTilesLoaded(): boolean;
+  isMoving(): boolean;
+  getPaintProperty(layer: string, name: string): unknown;
+  queryRenderedFeatures(): { sourceLayer?: string; properties: { name: string } }[];
+}
+
+it('shows the region’s streets, also with no network at all, by day and by night', async () => {
+  const page = await browser.open(server.url);
+  const first = await drawn(page);
+  expect(first.roads).toBeGreaterThan(10);
+  expect(first.streets).toContainEqual(expect.stringMatching(/вулиця/));
+
+  await page.evaluate(() => navigator.serviceWorker.ready);
+  await browser.context.setOffline(true);
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await page.reload();
+  const offline = await drawn(page);
+  expect(offline.roads).toBeGreaterThan(10);
+  expect(offline.streets).toContainEqual(expect.stringMatching(/вулиця/));
+  expect(offline.land).not.toBe(first.land);
+  await browser.context.setOffline(false);
+  await page.close();
+  expect(browser.errors).toEqual([]);
+});
+
+it('says what to do where the browser cannot draw a map', async () => {
+  const page = await browser.context.newPage();
+  await page.addInitScript(() => {
+    HTMLCanvasElement.prototype.getContext = () => null;
+  });
+  await page.goto(server.url);
+  await page
+    .getByRole('alert')
+    .getByText(/graphics acceleration/)
+    .waitFor();
+});

@@ -1,0 +1,123 @@
+import { rmSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { serve } from '../scripts/serve.mjs';
+import { type AppBrowser, launch, temporaryFolder } from './browser';
+import { buildReactPage } from './reactPage';
+
+/** Without a graphics card a busy machine draws a frame in a second. */
+const PATIENT = { timeout: 20_000 };
+
+const folder = temporaryFolder();
+let browser: AppBrowser;
+let server: Awaited<ReturnType<typeof serve>>;
+let page: Page;
+
+beforeAll(async () => {
+  await buildReactPage('e2e/mapView.page.tsx', folder);
+  server = await serve({ '/': folder });
+  browser = await launch();
+});
+beforeEach(async () => {
+  page = await browser.open(server.url);
+  await told('loaded');
+});
+afterEach(async () => {
+  await page.close();
+  expect(browser.errors).toEqual([]);
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Waits until the view has told something, and gives all it told since the last call. */
+async function told(name: string): Promise<[name: string, detail: unknown][]> {
+  await page.waitForFunction(name => globalThis.stage?.events.some(([told]) => told === name), name);
+  return page.evaluate(() => stage.events.splice(0));
+}
+
+const layers = () =>
+  page.evaluate(() => {
+    const { map } = document.querySelector('.maplibregl-map') as unknown as {
+      map: { getLayersOrder(): string[] };
+    };
+    return map.getLayersOrder().join(' ');
+  });
+
+const featuresInMiddle = (layers: string[]) =>
+  page.evaluate(async layers => {
+    const features = await stage.map.renderedFeatures([640, 360], layers);
+    return features.map(({ properties }) => properties?.index);
+  }, layers);
+
+it('keeps declared layers in their order, through late ones and new styles', async () => {
+  expect(await layers()).toBe('land lower upper names');
+  await page.evaluate(() => stage.show({ late: true }));
+  await expect.poll(layers, PATIENT).toBe('land lower late upper names');
+
+  await page.evaluate(() => stage.show({ style: stage.styleOf('black') }));
+  await told('loaded');
+  expect(await layers()).toBe('land lower late upper names');
+  await expect.poll(() => featuresInMiddle(['upper', 'late', 'unknown']), PATIENT).toEqual([7, 7]);
+});
+
+it('offers a press to the features under it before the map, and tells long ones apart', async () => {
+  await expect.poll(() => featuresInMiddle(['upper']), PATIENT).toEqual([7]);
+  await page.mouse.click(640, 360);
+  expect(await told('square')).toEqual([['square', { index: 7 }]]);
+
+  await page.evaluate(() => stage.camera.jump({ center: { lat: 1, lon: 1 } }));
+  await page.mouse.click(640, 360);
+  const [[name, press]] = await told('press');
+  expect([name, press]).toEqual([
+    'press',
+    { lat: expect.closeTo(1, 5), lon: expect.closeTo(1, 5), x: 640, y: 360 },
+  ]);
+
+  await page.mouse.move(700, 300);
+  await page.mouse.down();
+  const long = await told('longPress');
+  await page.mouse.up();
+  await page.waitForTimeout(100);
+  expect([...long, ...(await page.evaluate(() => stage.events))].map(([name]) => name)).toEqual([
+    'longPress',
+  ]);
+});
+
+it('follows the puck at its place in the view until the user moves the map', async () => {
+  await page.evaluate(async () => {
+    await stage.map.setUserLocationSource('app', { x: 0.5, y: 0.75 }, stage.puck);
+    stage.map.feedUserLocation(2, 3, 90, 10, 5, 100, 0, Number.NaN);
+    stage.show({ camera: { tracking: 'course', zoom: 16, pitch: 40, durationMs: 50 } });
+  });
+  const atAnchor = () => page.evaluate(() => stage.map.toMap(640, 540));
+  await expect.poll(atAnchor, PATIENT).toEqual({ lat: expect.closeTo(2, 6), lon: expect.closeTo(3, 6) });
+
+  await page.mouse.click(200, 200);
+  await page.evaluate(() => stage.map.feedUserLocation(2.0001, 3, 90, 10, 5, 100, 0, Number.NaN));
+  await expect.poll(atAnchor, PATIENT).toEqual({ lat: expect.closeTo(2.0001, 6), lon: expect.closeTo(3, 6) });
+
+  await page.mouse.move(300, 300);
+  await page.mouse.down();
+  await page.mouse.move(500, 300, { steps: 5 });
+  await page.mouse.up();
+  const names = (await told('trackingEnded')).map(([name]) => name);
+  expect(names).toEqual(['press', 'trackingEnded']);
+  const moved = await atAnchor();
+  await page.evaluate(() => stage.map.feedUserLocation(5, 5, 90, 10, 5, 100, 0, Number.NaN));
+  await page.waitForTimeout(200);
+  expect((await atAnchor()).lat).toBeCloseTo(moved.lat, 2);
+});
+
+it('keeps its size and its place behind another screen', async () => {
+  const before = await page.evaluate(() => stage.map.toMap(0, 0));
+  await page.evaluate(() => stage.show({ covered: true }));
+  await page.waitForTimeout(100);
+  await page.evaluate(() => stage.show({ covered: false }));
+  await page.waitForTimeout(100);
+  expect(await page.evaluate(() => stage.map.toMap(0, 0))).toEqual(before);
+  const layouts = await page.evaluate(() => stage.events.filter(([name]) => name === 'layout'));
+  expect(layouts).toEqual([['layout', 1280]]);
+});

@@ -1,0 +1,33 @@
+const { join } = require('node:path');
+const { buildSync } = require('esbuild');
+const { getDefaultConfig } = require('expo/metro-config');
+
+const config = getDefaultConfig(__dirname);
+
+// Metro bundles packages whole; the report service's client is too large for that.
+const reportClient = join(__dirname, 'src/platform/reportClient.ts');
+const slimReportClient = join(__dirname, 'build/reportClient.js');
+buildSync({
+  entryPoints: [reportClient],
+  outfile: slimReportClient,
+  bundle: true,
+  minify: true,
+  format: 'cjs',
+  define: { __SENTRY_DEBUG__: 'false', __SENTRY_TRACING__: 'false' },
+});
+
+// The router's own copy of this file loses its place after the browser's back key: later steps back leave the app.
+const brokenHistory = /expo-router\/build\/fork\/createMemoryHistory\.js$/;
+
+const { resolveRequest } = config.resolver;
+config.resolver.resolveRequest = (context, name, platform) => {
+  const resolve = resolveRequest ?? context.resolveRequest;
+  const found = resolve(context, name, platform);
+  if (found.filePath === reportClient) return { ...found, filePath: slimReportClient };
+  if (brokenHistory.test(found.filePath)) {
+    return { ...found, filePath: found.filePath.replace('/fork/', '/react-navigation/native/') };
+  }
+  return found;
+};
+
+module.exports = config;

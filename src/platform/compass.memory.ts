@@ -1,0 +1,26 @@
+import type { Heading } from './compass';
+import { PlatformError } from './errors';
+import { createListeners } from './listeners';
+
+export type { Heading };
+
+const headings = createListeners<Heading>();
+let exists = true;
+
+export async function watchHeading(listener: (heading: Heading) => void): Promise<{ remove(): void }> {
+  if (!exists) throw new PlatformError('unavailable', 'this device has no compass');
+  return { remove: headings.add(listener) };
+}
+
+export const fake = {
+  turn(heading: Partial<Heading>): void {
+    headings.emit({ trueHeading: -1, magneticHeading: -1, accuracy: -1, ...heading });
+  },
+  watchers: () => headings.size,
+  setExists(on: boolean): void {
+    exists = on;
+  },
+  reset(): void {
+    exists = true;
+  },
+};

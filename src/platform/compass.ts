@@ -1,0 +1,37 @@
+import { PlatformError } from './errors';
+
+export interface Heading {
+  /** Degrees clockwise from north, of the phone's upper edge; below 0: unknown. */
+  trueHeading: number;
+  magneticHeading: number;
+  /** 0 to 3, 3 the best; -1: not told. */
+  accuracy: number;
+}
+
+const FIRST_READING_MS = 1500;
+
+/** Rejects on a device without a compass. */
+export function watchHeading(listener: (heading: Heading) => void): Promise<{ remove(): void }> {
+  return new Promise((resolve, reject) => {
+    const remove = () => removeEventListener('deviceorientationabsolute', read);
+    // A device without the sensor either says nothing or sends one empty reading.
+    const fail = () => {
+      remove();
+      reject(new PlatformError('unavailable', 'this device has no compass'));
+    };
+    const timer = setTimeout(fail, FIRST_READING_MS);
+    const read = ({ alpha, beta }: DeviceOrientationEvent) => {
+      clearTimeout(timer);
+      if (alpha === null) return fail();
+      resolve({ remove });
+      listener({ trueHeading: -1, magneticHeading: headingOf(alpha, beta ?? 0), accuracy: -1 });
+    };
+    addEventListener('deviceorientationabsolute', read);
+  });
+}
+
+/** `alpha` turns against the clock, and beyond the vertical the upper edge points the other way. */
+function headingOf(alphaDeg: number, betaDeg: number): number {
+  const leansOver = Math.abs(betaDeg) > 90;
+  return (720 - alphaDeg + (leansOver ? 180 : 0)) % 360;
+}

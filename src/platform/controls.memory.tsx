@@ -1,0 +1,27 @@
+import type { GestureResponderEvent, TextProps, ViewProps } from 'react-native';
+import type { LevelInputProps, NamedAction } from './controls';
+
+export type { LevelInputProps, NamedAction };
+
+export const FitText = ({ children }: TextProps & { lines?: number }) => <>{children}</>;
+
+export const LevelInput = (_props: LevelInputProps) => <></>;
+
+export const ActionView = ({
+  children,
+}: ViewProps & { actions: NamedAction[]; onAction(name: string): void }) => <>{children}</>;
+
+export function closeKeyboard(): void {
+  fake.calls.push(['closeKeyboard']);
+}
+
+export const pressPoint = (_event: GestureResponderEvent) => fake.pressPoint;
+
+export const fake = {
+  calls: [] as unknown[][],
+  pressPoint: { x: 0, y: 0 },
+  reset(): void {
+    fake.calls = [];
+    fake.pressPoint = { x: 0, y: 0 };
+  },
+};

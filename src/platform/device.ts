@@ -1,0 +1,84 @@
+import Constants from 'expo-constants';
+import { getLocales as readLocales, useLocales as useDeviceLocales } from 'expo-localization';
+
+export interface Device {
+  /** False on an emulator. A desktop counts as one: it lies still and has no sensors. */
+  real: boolean;
+  modelId: string | null;
+  modelName: string | null;
+  manufacturer: string | null;
+  os: string;
+  osVersion: string | null;
+  /** Android's API level, which no page learns. */
+  apiLevel: number | null;
+  /** `BlurLayer` works. */
+  blurs: boolean;
+  /** The app may turn the map when the phone lies on its side. */
+  turnsMap: boolean;
+}
+
+/** What Chromium tells of the device; other browsers only have the user agent's text. */
+interface UserAgentData {
+  platform: string;
+  getHighEntropyValues(names: string[]): Promise<{ model?: string; platformVersion?: string }>;
+}
+
+const agent = (navigator as { userAgentData?: UserAgentData }).userAgentData;
+const os = agent?.platform || osInText(navigator.userAgent);
+
+export const device: Device = {
+  real: os === 'Android' || os === 'iOS',
+  modelId: null,
+  modelName: null,
+  manufacturer: null,
+  os,
+  osVersion: null,
+  apiLevel: null,
+  blurs: CSS.supports('backdrop-filter', 'blur(1px)') || CSS.supports('-webkit-backdrop-filter', 'blur(1px)'),
+  // The page turns with the phone, and MapLibre misplaces touches in a turned box.
+  turnsMap: false,
+};
+
+// The browser answers within milliseconds, long before anyone asks for these.
+agent?.getHighEntropyValues(['model', 'platformVersion']).then(
+  ({ model, platformVersion }) => {
+    device.modelId = model || null;
+    device.modelName = model || null;
+    device.osVersion = platformVersion || null;
+  },
+  error => console.warn('no device details', error),
+);
+
+const config = Constants.expoConfig;
+
+export const build = {
+  version: config?.version ?? null,
+  commit: String(config?.extra?.commit ?? 'unknown'),
+  /** Configuration of the build. Maps come from where the app came from, unless the build names a server. */
+  extra(key: string): unknown {
+    return config?.extra?.[key] ?? (key === 'updatesOrigin' ? location.origin : undefined);
+  },
+};
+
+export async function nativeBuildNumber(): Promise<string | null> {
+  return null;
+}
+
+export interface Locale {
+  languageCode: string | null;
+}
+
+/** The user's languages, the preferred one first. */
+export function getLocales(): Locale[] {
+  return readLocales();
+}
+
+export function useLocales(): Locale[] {
+  return useDeviceLocales();
+}
+
+function osInText(text: string): string {
+  if (/Android/.test(text)) return 'Android';
+  if (/iPhone|iPad/.test(text)) return 'iOS';
+  return /Windows|Mac OS|Linux/.exec(text)?.[0] ?? 'unknown';
+}

@@ -1,0 +1,163 @@
+import type { Map as MapLibreMap } from 'maplibre-gl';
+import { nowMs } from '../clock';
+import type { Unsubscribe } from '../errors';
+import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
+import { feedPuck, isGliding, type PuckFeed, type PuckMotion, type PuckPose, puckPose } from './puckMotion';
+import type { PuckStyle } from './puckShape';
+import { createPuckView } from './puckView';
+import type { Tracking } from './types';
+
+/** A tap holds the map still; afterwards the camera catches up in this time. */
+const CATCH_UP_MS = 200;
+/** A turn of the mouse wheel becomes a movement of the map within this time. */
+const WHEEL_WAKES_MS = 250;
+
+/** Marks the camera's own steps among the map's events. */
+export interface FollowStep {
+  following?: true;
+}
+
+/** Moves the puck, and the camera with it, frame by frame while something changes. */
+export interface Follower {
+  feed(feed: PuckFeed): void;
+  /** Without a style there is no puck. The anchor is its place in the view while the camera follows. */
+  setPuck(style: PuckStyle | null, anchor: { x: number; y: number }): void;
+  track(tracking: Tracking | null): void;
+  /** Lets another movement go first, until the returned function is called. */
+  hold(): Unsubscribe;
+  remove(): void;
+}
+
+export function createFollower(map: MapLibreMap, onEnded: () => void): Follower {
+  const container = map.getContainer();
+  const page = container.ownerDocument.defaultView ?? window;
+  const puck = createPuckView(container);
+  const holds = new Set<object>();
+  let anchor = { x: 0.5, y: 0.5 };
+  let motion: PuckMotion | null = null;
+  let tracking: Tracking | null = null;
+  let follow: Follow | null = null;
+  let request = 0;
+
+  function wake(): void {
+    request ||= page.requestAnimationFrame(step);
+  }
+
+  function step(frameMs: number): void {
+    request = 0;
+    // Behind another screen nothing moves; its return wakes this up.
+    if (!motion || container.clientWidth === 0) return;
+    const pose = puckPose(motion, frameMs);
+    let busy = isGliding(motion, frameMs);
+    if (tracking && holds.size === 0) {
+      follow ??= startFollow(tracking, lookOf(map), frameMs);
+      const look = followLook(follow, pose, { look: lookOf(map), anchor, ms: frameMs });
+      follow.lastMs = frameMs;
+      lookAt(map, look);
+      busy ||= !hasArrived(follow, frameMs) || isTurning(follow, look.bearing, pose.courseDeg);
+    }
+    drawPuck(pose);
+    if (busy) wake();
+  }
+
+  function drawPuck(pose: PuckPose): void {
+    puck.draw(pose, map.project([pose.lon, pose.lat]), { bearing: map.getBearing(), pitch: map.getPitch() });
+  }
+
+  function hold(): Unsubscribe {
+    const mark = {};
+    holds.add(mark);
+    return () => {
+      if (!holds.delete(mark) || holds.size > 0 || !tracking) return;
+      follow = startFollow({ ...tracking, durationMs: CATCH_UP_MS }, lookOf(map), nowMs());
+      wake();
+    };
+  }
+
+  // Each step of the camera would end a gesture that has only just begun.
+  function holdForTouch(event: PointerEvent): void {
+    const release = hold();
+    const lift = (lifted: PointerEvent) => {
+      if (lifted.pointerId !== event.pointerId) return;
+      page.removeEventListener('pointerup', lift, true);
+      page.removeEventListener('pointercancel', lift, true);
+      release();
+    };
+    page.addEventListener('pointerup', lift, true);
+    page.addEventListener('pointercancel', lift, true);
+  }
+  const holdForWheel = () => setTimeout(hold(), WHEEL_WAKES_MS);
+  container.addEventListener('pointerdown', holdForTouch, true);
+  container.addEventListener('wheel', holdForWheel, { capture: true, passive: true });
+
+  map.on('movestart', ({ originalEvent }) => {
+    if (!originalEvent || !tracking) return;
+    tracking = null;
+    follow = null;
+    onEnded();
+  });
+  map.on('move', () => motion && drawPuck(puckPose(motion, nowMs())));
+  map.on('resize', wake);
+
+  return {
+    feed(next) {
+      motion = feedPuck(motion, next, nowMs());
+      wake();
+    },
+    setPuck(style, nextAnchor) {
+      puck.setStyle(style);
+      if (!style) motion = null;
+      if (tracking && (nextAnchor.x !== anchor.x || nextAnchor.y !== anchor.y)) follow = null;
+      anchor = nextAnchor;
+      wake();
+    },
+    track(next) {
+      tracking = next;
+      follow = null;
+      wake();
+    },
+    hold,
+    remove() {
+      page.cancelAnimationFrame(request);
+      container.removeEventListener('pointerdown', holdForTouch, true);
+      container.removeEventListener('wheel', holdForWheel, true);
+      puck.remove();
+    },
+  };
+}
+
+function lookOf(map: MapLibreMap): Look {
+  const { lat, lng } = map.getCenter();
+  const { clientWidth: width, clientHeight: height } = map.getContainer();
+  const { left = 0, right = 0, top = 0, bottom = 0 } = map.getPadding();
+  return {
+    lat,
+    lon: lng,
+    zoom: map.getZoom(),
+    pitch: map.getPitch(),
+    bearing: map.getBearing(),
+    anchor: { x: 0.5 + (left - right) / (2 * width), y: 0.5 + (top - bottom) / (2 * height) },
+  };
+}
+
+function lookAt(map: MapLibreMap, { lat, lon, zoom, pitch, bearing, anchor }: Look): void {
+  const { clientWidth: width, clientHeight: height } = map.getContainer();
+  const right = (0.5 - anchor.x) * 2 * width;
+  const down = (anchor.y - 0.5) * 2 * height;
+  const step: FollowStep = { following: true };
+  map.jumpTo(
+    {
+      center: [lon, lat],
+      zoom,
+      pitch,
+      bearing,
+      padding: {
+        left: Math.max(0, -right),
+        right: Math.max(0, right),
+        top: Math.max(0, down),
+        bottom: Math.max(0, -down),
+      },
+    },
+    step,
+  );
+}

@@ -1,0 +1,157 @@
+import type { GeoJSONSource, LayerSpecification, Map as MapLibreMap, StyleSpecification } from 'maplibre-gl';
+import type { Unsubscribe } from '../errors';
+import { type DeclaredLayer, geoJsonSource, type Layer, stackLayers, wholeStyle } from './stack';
+import type { FeatureCollection } from './types';
+
+/** Keeps what components declare on the map, through every change of its style. */
+export interface Overlays {
+  setStyle(style: StyleSpecification): void;
+  /** The element marks the layer's place among the others: declaration order is the page's order. */
+  declareLayer(place: Element, layer: DeclaredLayer): Unsubscribe;
+  declareSource(id: string, data: FeatureCollection): void;
+  removeSource(id: string): void;
+}
+
+export function createOverlays(
+  map: MapLibreMap,
+  style: StyleSpecification,
+  onStyleLoaded: () => void,
+): Overlays {
+  const sources = new Map<string, FeatureCollection>();
+  const layers = new Map<Element, DeclaredLayer>();
+  /** What the map holds now; null while it reads a style. */
+  let drawn: { sources: Map<string, FeatureCollection>; layers: Layer[] } | null = null;
+  let planned = false;
+  let reading = 0;
+
+  const stack = () => stackLayers(style.layers, inPageOrder(layers));
+
+  function applyStyle(): void {
+    const next = { sources: new Map(sources), layers: stack() };
+    const whole = wholeStyle(style, next.sources, next.layers);
+    const turn = ++reading;
+    map.setStyle(whole, { diff: drawn !== null });
+    drawn = null;
+    const loaded = () => {
+      if (turn !== reading) return;
+      drawn = next;
+      update();
+      onStyleLoaded();
+    };
+    // A style that differs little is in place at once; one without a description is still being read.
+    if (map.getStyle()) loaded();
+    else map.once('style.load', loaded);
+  }
+
+  /** Components declare one by one; the map takes them together. */
+  function plan(): void {
+    if (planned) return;
+    planned = true;
+    queueMicrotask(() => {
+      planned = false;
+      update();
+    });
+  }
+
+  function update(): void {
+    if (!drawn || !map.getContainer().isConnected) return;
+    const next = stack();
+    removeLayers(map, drawn.layers, next);
+    updateSources(map, drawn.sources, sources);
+    placeLayers(map, drawn.layers, next);
+    drawn = { sources: new Map(sources), layers: next };
+  }
+
+  applyStyle();
+
+  return {
+    setStyle(next) {
+      if (next === style) return;
+      style = next;
+      applyStyle();
+    },
+    declareLayer(place, layer) {
+      layers.set(place, layer);
+      plan();
+      return () => {
+        if (layers.get(place) !== layer) return;
+        layers.delete(place);
+        plan();
+      };
+    },
+    declareSource(id, data) {
+      sources.set(id, data);
+      plan();
+    },
+    removeSource(id) {
+      sources.delete(id);
+      plan();
+    },
+  };
+}
+
+function inPageOrder(layers: ReadonlyMap<Element, DeclaredLayer>): DeclaredLayer[] {
+  return [...layers]
+    .sort(([a], [b]) => (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1))
+    .map(([, layer]) => layer);
+}
+
+function removeLayers(map: MapLibreMap, drawn: Layer[], next: Layer[]): void {
+  const stays = new Set(next.map(({ id }) => id));
+  for (const { id } of drawn) if (!stays.has(id)) map.removeLayer(id);
+}
+
+function updateSources(
+  map: MapLibreMap,
+  drawn: ReadonlyMap<string, FeatureCollection>,
+  next: ReadonlyMap<string, FeatureCollection>,
+): void {
+  for (const id of drawn.keys()) if (!next.has(id)) map.removeSource(id);
+  for (const [id, data] of next) {
+    if (!drawn.has(id)) map.addSource(id, geoJsonSource(data));
+    else if (drawn.get(id) !== data) map.getSource<GeoJSONSource>(id)?.setData(data);
+  }
+}
+
+/** From the top down, so that each layer finds the one above it in place. */
+function placeLayers(map: MapLibreMap, drawn: Layer[], next: Layer[]): void {
+  const known = new Map(drawn.map(layer => [layer.id, layer]));
+  const stays = new Set(next.map(({ id }) => id));
+  const waiting = drawn.map(({ id }) => id).filter(id => stays.has(id));
+  let above: string | undefined;
+  for (const layer of next.toReversed()) {
+    const before = known.get(layer.id);
+    if (!before) {
+      map.addLayer(layer as LayerSpecification, above);
+    } else {
+      if (waiting.at(-1) === layer.id) waiting.pop();
+      else {
+        waiting.splice(waiting.indexOf(layer.id), 1);
+        map.moveLayer(layer.id, above);
+      }
+      if (before !== layer) changeLayer(map, before, layer);
+    }
+    above = layer.id;
+  }
+}
+
+function changeLayer(map: MapLibreMap, from: Layer, to: Layer): void {
+  const { id } = to;
+  for (const [name, value] of changes(from.layout, to.layout)) map.setLayoutProperty(id, name, value);
+  for (const [name, value] of changes(from.paint, to.paint)) map.setPaintProperty(id, name, value);
+  const [filterBefore, filter] = [from, to].map(layer => ('filter' in layer ? layer.filter : undefined));
+  if (!same(filterBefore, filter)) map.setFilter(id, filter);
+  if (from.minzoom !== to.minzoom || from.maxzoom !== to.maxzoom)
+    map.setLayerZoomRange(id, to.minzoom ?? 0, to.maxzoom ?? 24);
+}
+
+/** What is new or different, and undefined for what is gone. */
+function changes(from: object = {}, to: object = {}): [string, unknown][] {
+  const before = from as Record<string, unknown>;
+  const after = to as Record<string, unknown>;
+  return Object.keys({ ...before, ...after })
+    .filter(name => !same(before[name], after[name]))
+    .map(name => [name, after[name]]);
+}
+
+const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);

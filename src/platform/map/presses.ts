@@ -1,0 +1,99 @@
+import type { Map as MapLibreMap, MapMouseEvent } from 'maplibre-gl';
+import type { Feature, MapPress } from './types';
+
+const LONG_PRESS_MS = 500;
+/** A resting finger trembles by this many points. */
+const STILL_PT = 10;
+/** A finger is this much wider than the point it reports. */
+const FINGER_PT = 16;
+
+export interface PressListeners {
+  onPress?(press: MapPress): void;
+  onLongPress?(press: MapPress): void;
+}
+
+/** A source whose features take presses. */
+export interface Pressable {
+  layers(): string[];
+  onPress(features: Feature[]): boolean;
+}
+
+/** Tells presses from long presses, and offers each press to the features under it before the map. */
+export function listenForPresses(
+  map: MapLibreMap,
+  pressables: ReadonlySet<Pressable>,
+  listeners: () => PressListeners,
+): void {
+  const canvas = map.getCanvasContainer();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let start: { x: number; y: number; pointerId: number } | null = null;
+  let wasLong = false;
+
+  const pressAt = (event: MouseEvent): MapPress => {
+    const box = canvas.getBoundingClientRect();
+    const x = event.clientX - box.left;
+    const y = event.clientY - box.top;
+    const { lat, lng } = map.unproject([x, y]);
+    return { lat, lon: lng, x, y };
+  };
+  const forget = () => {
+    clearTimeout(timer);
+    start = null;
+  };
+  const longPress = (event: MouseEvent) => {
+    forget();
+    wasLong = true;
+    listeners().onLongPress?.(pressAt(event));
+  };
+
+  canvas.addEventListener('pointerdown', event => {
+    if (!event.isPrimary) return forget();
+    wasLong = false;
+    if (event.button !== 0) return;
+    start = { x: event.clientX, y: event.clientY, pointerId: event.pointerId };
+    timer = setTimeout(() => longPress(event), LONG_PRESS_MS);
+  });
+  canvas.addEventListener('pointermove', event => {
+    if (start && Math.hypot(event.clientX - start.x, event.clientY - start.y) > STILL_PT) forget();
+  });
+  canvas.addEventListener('pointerup', forget);
+  canvas.addEventListener('pointercancel', forget);
+  canvas.addEventListener('contextmenu', event => {
+    // The right mouse button; a finger's own menu comes after its long press was told.
+    event.preventDefault();
+    if (!wasLong) longPress(event);
+  });
+
+  map.on('click', event => {
+    if (wasLong) return;
+    const taken = [...pressables].reverse().some(pressable => {
+      const features = featuresUnder(map, event, pressable.layers());
+      return features.length > 0 && pressable.onPress(features);
+    });
+    if (!taken) listeners().onPress?.(pressAt(event.originalEvent));
+  });
+}
+
+function featuresUnder(map: MapLibreMap, { point: { x, y } }: MapMouseEvent, layers: string[]): Feature[] {
+  const exact = renderedFeatures(map, [x, y], layers);
+  if (exact.length > 0) return exact;
+  return renderedFeatures(map, [x - FINGER_PT, y - FINGER_PT, x + FINGER_PT, y + FINGER_PT], layers);
+}
+
+/** What these layers draw at a point or in a box, the topmost first. */
+export function renderedFeatures(map: MapLibreMap, at: number[], layers: string[]): Feature[] {
+  const known = layers.filter(id => map.getLayer(id));
+  if (known.length === 0) return [];
+  const [x1, y1, x2 = x1, y2 = y1] = at;
+  const found =
+    at.length === 2
+      ? map.queryRenderedFeatures([x1, y1], { layers: known })
+      : map.queryRenderedFeatures(
+          [
+            [x1, y1],
+            [x2, y2],
+          ],
+          { layers: known },
+        );
+  return found.map(({ id, properties, geometry }) => ({ type: 'Feature', id, properties, geometry }));
+}

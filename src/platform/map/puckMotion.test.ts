@@ -1,0 +1,56 @@
+import { describe, expect, it } from 'vitest';
+import { feedPuck, isGliding, PUCK_JUMPS, type PuckFeed, type PuckMotion, puckPose } from './puckMotion';
+
+const feed = (change: Partial<PuckFeed>): PuckFeed => ({
+  lat: 0,
+  lon: 0,
+  courseDeg: Number.NaN,
+  leadMs: 100,
+  flags: 0,
+  halfDeg: Number.NaN,
+  ...change,
+});
+
+/** Feeds in order, each at its time; the last motion. */
+function play(...feeds: [atMs: number, change: Partial<PuckFeed>][]): PuckMotion {
+  return feeds.reduce<PuckMotion | null>(
+    (motion, [atMs, change]) => feedPuck(motion, feed(change), atMs),
+    null,
+  )!;
+}
+
+describe('the puck between fed positions', () => {
+  it('drives at a steady pace when each position is fed ahead of the car', () => {
+    let motion: PuckMotion | null = null;
+    const places: number[] = [];
+    for (let ms = 0; ms < 2000; ms += 20) {
+      // Positions come a little early, late, early…
+      const jitterMs = ms % 200 === 0 ? 0 : 20;
+      if (ms % 100 === jitterMs) motion = feedPuck(motion, feed({ lat: ms + 100 }), ms);
+      if (motion && ms >= 500) places.push(puckPose(motion, ms).lat);
+    }
+    const steps = places.slice(1).map((place, index) => place - places[index]);
+    expect(Math.min(...steps)).toBeGreaterThan(10);
+    expect(Math.max(...steps)).toBeLessThan(30);
+  });
+
+  it('jumps to the first position and to one that says so', () => {
+    expect(puckPose(play([0, { lat: 5 }]), 0).lat).toBe(5);
+    expect(puckPose(play([0, { lat: 5 }], [10, { lat: 9, flags: PUCK_JUMPS }]), 10).lat).toBe(9);
+  });
+
+  it('turns the short way round', () => {
+    const halfWay = puckPose(play([0, { courseDeg: 350 }], [1000, { courseDeg: 20 }]), 1060).courseDeg;
+    expect(halfWay).toBeCloseTo(5);
+  });
+
+  it('turns with the compass without slowing on its way', () => {
+    const compass = play([0, {}], [1000, { lat: 8 }], [1050, { lat: 8, courseDeg: 90 }]);
+    expect(puckPose(compass, 1100)).toMatchObject({ lat: 8, courseDeg: 90 });
+  });
+
+  it('comes to rest', () => {
+    const motion = play([0, {}], [1000, { lat: 1, leadMs: 0 }]);
+    expect([isGliding(motion, 1100), isGliding(motion, 1400)]).toEqual([true, false]);
+  });
+});

@@ -1,0 +1,115 @@
+import type { LatLon } from './types';
+
+/** Bits of a fed position. */
+export const PUCK_JUMPS = 1;
+export const PUCK_IN_DOUBT = 2;
+export const PUCK_HIDDEN = 4;
+
+/** A position that isn't led ahead is a slow or standing car: it settles in this time. */
+const SETTLE_MS = 300;
+/** The compass turns the cone this fast, however long the way to the position takes. */
+const TURN_MS = 120;
+
+export interface PuckPose extends LatLon {
+  /** Degrees from north; null: no direction, so no cone. */
+  courseDeg: number | null;
+  /** Half the cone's opening; null: the style's own. */
+  halfDeg: number | null;
+  doubt: boolean;
+  hidden: boolean;
+}
+
+export interface PuckFeed extends LatLon {
+  courseDeg: number;
+  leadMs: number;
+  flags: number;
+  halfDeg: number;
+}
+
+interface Glide<Value> {
+  from: Value;
+  to: Value;
+  startMs: number;
+  endMs: number;
+}
+
+/** Where the puck is between two fed positions. */
+export interface PuckMotion {
+  place: Glide<LatLon>;
+  course: Glide<number> | null;
+  halfDeg: number | null;
+  doubt: boolean;
+  hidden: boolean;
+}
+
+/** The motion after a fed position; the first one of all jumps. */
+export function feedPuck(before: PuckMotion | null, feed: PuckFeed, nowMs: number): PuckMotion {
+  const jumps = before === null || (feed.flags & PUCK_JUMPS) !== 0;
+  return {
+    place: nextPlace(jumps ? null : before.place, feed, nowMs),
+    course: Number.isNaN(feed.courseDeg)
+      ? null
+      : nextCourse(jumps ? null : before.course, feed.courseDeg, nowMs),
+    halfDeg: Number.isNaN(feed.halfDeg) ? null : feed.halfDeg,
+    doubt: (feed.flags & PUCK_IN_DOUBT) !== 0,
+    hidden: (feed.flags & PUCK_HIDDEN) !== 0,
+  };
+}
+
+export function puckPose(motion: PuckMotion, nowMs: number): PuckPose {
+  const { place, course } = motion;
+  const way = share(place, nowMs);
+  return {
+    lat: between(place.from.lat, place.to.lat, way),
+    lon: between(place.from.lon, place.to.lon, way),
+    courseDeg: course && wrapDeg(between(course.from, course.to, share(course, nowMs))),
+    halfDeg: motion.halfDeg,
+    doubt: motion.doubt,
+    hidden: motion.hidden,
+  };
+}
+
+export function isGliding(motion: PuckMotion, nowMs: number): boolean {
+  return nowMs < motion.place.endMs || (motion.course !== null && nowMs < motion.course.endMs);
+}
+
+function nextPlace(
+  before: Glide<LatLon> | null,
+  { lat, lon, leadMs }: PuckFeed,
+  nowMs: number,
+): Glide<LatLon> {
+  const to = { lat, lon };
+  if (!before) return { from: to, to, startMs: nowMs, endMs: nowMs };
+  // The same place again only brings a new course or flag; starting over would slow the way to it.
+  if (before.to.lat === lat && before.to.lon === lon) return before;
+  const way = share(before, nowMs);
+  const from = {
+    lat: between(before.from.lat, before.to.lat, way),
+    lon: between(before.from.lon, before.to.lon, way),
+  };
+  return { from, to, startMs: nowMs, endMs: nowMs + (leadMs || SETTLE_MS) };
+}
+
+function nextCourse(before: Glide<number> | null, courseDeg: number, nowMs: number): Glide<number> {
+  if (!before) return { from: courseDeg, to: courseDeg, startMs: nowMs, endMs: nowMs };
+  const from = between(before.from, before.to, share(before, nowMs));
+  return { from, to: from + turnDeg(from, courseDeg), startMs: nowMs, endMs: nowMs + TURN_MS };
+}
+
+function share({ startMs, endMs }: Glide<unknown>, nowMs: number): number {
+  // A frame's time is that of its beginning, which may lie before the last feed.
+  return nowMs >= endMs ? 1 : Math.max(0, (nowMs - startMs) / (endMs - startMs));
+}
+
+export function between(from: number, to: number, way: number): number {
+  return from + (to - from) * way;
+}
+
+/** The shorter turn from one direction to another, -180 to 180, positive to the right. */
+export function turnDeg(from: number, to: number): number {
+  return wrapDeg(to - from + 180) - 180;
+}
+
+function wrapDeg(degrees: number): number {
+  return ((degrees % 360) + 360) % 360;
+}

@@ -1,0 +1,35 @@
+import type { Map as MapLibreMap } from 'maplibre-gl';
+import type { CameraMove, LatLon, MapRegion } from './types';
+
+/** The place in the middle of the view. MapLibre's own centre moves with the padding. */
+export function middleOf(map: MapLibreMap): LatLon {
+  const { clientWidth, clientHeight } = map.getContainer();
+  const { lat, lng } = map.unproject([clientWidth / 2, clientHeight / 2]);
+  return { lat, lon: lng };
+}
+
+export function regionOf(map: MapLibreMap, byUser: boolean): MapRegion {
+  const bounds = map.getBounds();
+  return {
+    center: middleOf(map),
+    zoom: map.getZoom(),
+    bearing: map.getBearing(),
+    pitch: map.getPitch(),
+    bounds: [bounds.getWest(), bounds.getSouth(), bounds.getEast(), bounds.getNorth()],
+    byUser,
+  };
+}
+
+const NO_PADDING = { top: 0, bottom: 0, left: 0, right: 0 };
+
+/** A move's target in MapLibre's words. Padding serves one move only: without it the centre is the view's middle. */
+export function targetOf(map: MapLibreMap, { center, zoom, bearing, pitch, padding }: CameraMove) {
+  const { lat, lon } = center ?? middleOf(map);
+  return {
+    center: [lon, lat] as [number, number],
+    zoom: zoom ?? map.getZoom(),
+    bearing: bearing ?? map.getBearing(),
+    pitch: pitch ?? map.getPitch(),
+    padding: padding ?? NO_PADDING,
+  };
+}

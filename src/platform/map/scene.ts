@@ -1,0 +1,129 @@
+import { Map as MapLibreMap, type StyleSpecification } from 'maplibre-gl';
+import { PlatformError } from '../errors';
+import { createFollower, type Follower, type FollowStep } from './follower';
+import { toFileStore } from './localFiles';
+import { logMap } from './log';
+import { createOverlays, type Overlays } from './overlays';
+import { listenForPresses, type Pressable, type PressListeners } from './presses';
+import { regionOf } from './region';
+import type { MapRegion } from './types';
+
+export interface SceneListeners extends PressListeners {
+  onStyleLoaded?(): void;
+  onRegionChanging?(region: MapRegion): void;
+  onRegionChanged?(region: MapRegion): void;
+}
+
+/** One map on the screen, with what the components around it share. */
+export interface Scene {
+  map: MapLibreMap;
+  overlays: Overlays;
+  follower: Follower;
+  pressables: Set<Pressable>;
+  /** Called when the user takes the camera from the puck. */
+  onTrackingEnded: { current?: () => void };
+  remove(): void;
+}
+
+/** A drive is one long movement: it is told as moving and as finished this often. */
+const FOLLOW_MOVING_MS = 100;
+const FOLLOW_FINISHED_MS = 1000;
+
+/** Throws "unavailable" when the browser gives the page no WebGL. */
+export function createScene(
+  container: HTMLElement,
+  style: StyleSpecification,
+  listeners: () => SceneListeners,
+): Scene {
+  const map = openMap(container);
+  const onTrackingEnded: Scene['onTrackingEnded'] = {};
+  const pressables = new Set<Pressable>();
+  const follower = createFollower(map, () => onTrackingEnded.current?.());
+  const overlays = createOverlays(map, style, () => listeners().onStyleLoaded?.());
+  map.on('error', ({ error }) => logMap('error', error.message));
+  map.on('styleimagemissing', ({ id }) =>
+    logMap('warning', `the style names an image "${id}" that no sprite has`),
+  );
+  listenForPresses(map, pressables, listeners);
+  tellRegion(map, listeners);
+  const resizes = followSize(map);
+
+  return {
+    map,
+    overlays,
+    follower,
+    pressables,
+    onTrackingEnded,
+    remove() {
+      resizes.disconnect();
+      follower.remove();
+      map.remove();
+    },
+  };
+}
+
+function openMap(container: HTMLElement): MapLibreMap {
+  let map: MapLibreMap;
+  try {
+    map = new MapLibreMap({
+      container,
+      attributionControl: false,
+      boxZoom: false,
+      dragRotate: false,
+      pitchWithRotate: false,
+      touchPitch: false,
+      trackResize: false,
+      renderWorldCopies: false,
+      transformRequest: toFileStore,
+      // Takes a phone a third of a second at the start; the app's style is its own.
+      validateStyle: __DEV__,
+    });
+  } catch (error) {
+    throw new PlatformError('unavailable', `no map: ${error}`);
+  }
+  map.touchZoomRotate.disableRotation();
+  map.keyboard.disableRotation();
+  layOut(map);
+  // For whoever looks at the map from outside the app: the browser's console, the tests.
+  return Object.assign(container, { map }).map;
+}
+
+/** What MapLibre's style sheet would say of the few elements in use. */
+function layOut(map: MapLibreMap): void {
+  Object.assign(map.getContainer().style, { overflow: 'hidden', userSelect: 'none' });
+  Object.assign(map.getCanvas().style, { position: 'absolute', left: '0', top: '0', touchAction: 'none' });
+}
+
+/** Behind another screen the map has no size: it keeps its last one. */
+function followSize(map: MapLibreMap): ResizeObserver {
+  const container = map.getContainer();
+  const sizeNow = () => [container.clientWidth, container.clientHeight];
+  let size = sizeNow();
+  const observer = new ResizeObserver(() => {
+    const next = sizeNow();
+    if (next.includes(0) || String(next) === String(size)) return;
+    size = next;
+    map.resize();
+    // Resizing clears the picture; waiting for the next frame would let it flash.
+    map.redraw();
+  });
+  observer.observe(container);
+  return observer;
+}
+
+function tellRegion(map: MapLibreMap, listeners: () => SceneListeners): void {
+  let movingToldMs = 0;
+  let finishedToldMs = 0;
+  map.on('move', (event: { originalEvent?: unknown } & FollowStep) => {
+    const now = performance.now();
+    if (event.following && now - movingToldMs < FOLLOW_MOVING_MS) return;
+    movingToldMs = now;
+    listeners().onRegionChanging?.(regionOf(map, event.originalEvent !== undefined));
+  });
+  map.on('moveend', (event: { originalEvent?: unknown } & FollowStep) => {
+    const now = performance.now();
+    if (event.following && now - finishedToldMs < FOLLOW_FINISHED_MS) return;
+    finishedToldMs = now;
+    listeners().onRegionChanged?.(regionOf(map, event.originalEvent !== undefined));
+  });
+}

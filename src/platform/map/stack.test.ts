@@ -1,0 +1,39 @@
+import type { LayerSpecification } from 'maplibre-gl';
+import { expect, it } from 'vitest';
+import { type DeclaredLayer, stackLayers } from './stack';
+
+const layer = (id: string, paint = {}) => ({ id, type: 'line', source: 'map', paint }) as LayerSpecification;
+const STYLE = ['land', 'roads', 'houses', 'names'].map(id => layer(id));
+const declare = (id: string, place: Partial<DeclaredLayer> = {}): DeclaredLayer => ({
+  layer: layer(id),
+  ...place,
+});
+
+it.each<[string, DeclaredLayer[]]>([
+  ['land roads houses names dot label', [declare('dot'), declare('label')]],
+  [
+    'land roads casing line houses names',
+    [declare('casing', { below: 'houses' }), declare('line', { below: 'houses' })],
+  ],
+  [
+    'land roads houses badge number names',
+    [declare('badge', { above: 'houses' }), declare('number', { above: 'badge' })],
+  ],
+  ['land roads houses names lost', [declare('lost', { below: 'nothing' })]],
+])('%s', (expected, declared) => {
+  expect(
+    stackLayers(STYLE, declared)
+      .map(({ id }) => id)
+      .join(' '),
+  ).toBe(expected);
+});
+
+it('changes a layer that the style has where it lies', () => {
+  const houses = { layer: { ...layer('houses', { 'line-opacity': 0.5 }), minzoom: 16 } };
+  const stack = stackLayers(
+    [layer('land'), layer('houses', { 'line-color': 'red' }), layer('names')],
+    [houses],
+  );
+  expect(stack[1]).toMatchObject({ minzoom: 16, paint: { 'line-color': 'red', 'line-opacity': 0.5 } });
+  expect(stack).toHaveLength(3);
+});

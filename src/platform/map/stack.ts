@@ -1,0 +1,76 @@
+import type { GeoJSONSourceSpecification, LayerSpecification, StyleSpecification } from 'maplibre-gl';
+import type { FeatureCollection } from './types';
+
+/** A layer that a component declares over the map's style. */
+export interface DeclaredLayer {
+  layer: LayerSpecification;
+  /** The declared source around it, if any. */
+  source?: string;
+  below?: string;
+  above?: string;
+}
+
+export type Layer = LayerSpecification & { source?: string };
+
+/**
+ * The map's whole pile of layers, from below: the style's own with the declared ones in their places.
+ * A declared layer whose id the style has changes that layer where it lies.
+ */
+export function stackLayers(style: LayerSpecification[], declared: DeclaredLayer[]): Layer[] {
+  const stack: Layer[] = [...style];
+  const own = new Map(style.map((layer, index) => [layer.id, index]));
+  for (const entry of declared) {
+    const index = own.get(entry.layer.id);
+    if (index !== undefined) stack[index] = changed(stack[index], entry);
+  }
+  for (const entry of declared) {
+    if (!own.has(entry.layer.id)) stack.splice(placeOf(stack, entry), 0, complete(entry));
+  }
+  return stack;
+}
+
+/** Directly beside the layer it names; on top when it names none that exists. */
+function placeOf(stack: Layer[], { below, above }: DeclaredLayer): number {
+  const named = stack.findIndex(layer => layer.id === (below ?? above));
+  if (named < 0) return stack.length;
+  return below === undefined ? named + 1 : named;
+}
+
+/** The same objects give the same result, so that an unchanged layer is known by its identity. */
+const merged = new WeakMap<LayerSpecification, { under: LayerSpecification; result: Layer }>();
+const completed = new WeakMap<LayerSpecification, { source?: string; result: Layer }>();
+
+function changed(under: Layer, { layer }: DeclaredLayer): Layer {
+  const known = merged.get(layer);
+  if (known?.under === under) return known.result;
+  const result = {
+    ...under,
+    ...layer,
+    layout: { ...under.layout, ...layer.layout },
+    paint: { ...under.paint, ...layer.paint },
+  } as Layer;
+  merged.set(layer, { under, result });
+  return result;
+}
+
+function complete({ layer, source }: DeclaredLayer): Layer {
+  const known = completed.get(layer);
+  if (known && known.source === source) return known.result;
+  const result = (source === undefined ? layer : { ...layer, source }) as Layer;
+  completed.set(layer, { source, result });
+  return result;
+}
+
+/** The style with everything declared in it. */
+export function wholeStyle(
+  style: StyleSpecification,
+  sources: ReadonlyMap<string, FeatureCollection>,
+  layers: Layer[],
+): StyleSpecification {
+  const declared = [...sources].map(([id, data]) => [id, geoJsonSource(data)]);
+  return { ...style, sources: { ...style.sources, ...Object.fromEntries(declared) }, layers };
+}
+
+export function geoJsonSource(data: FeatureCollection): GeoJSONSourceSpecification {
+  return { type: 'geojson', data };
+}

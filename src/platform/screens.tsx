@@ -1,0 +1,202 @@
+import {
+  type Href,
+  Link,
+  router,
+  useFocusEffect,
+  useIsFocused,
+  useLocalSearchParams,
+  useNavigation,
+  useRoute,
+} from 'expo-router';
+import { type ReactElement, useCallback, useEffect, useMemo, useRef } from 'react';
+import { nextTurn } from './clock';
+import { showAlert } from './dialogs';
+import { PlatformError } from './errors';
+import { pageLanguage } from './language';
+
+type Params = Record<string, string>;
+
+export interface Screens {
+  push(path: string, params?: Params): void;
+  replace(path: string, params?: Params): void;
+  /** Of this screen; no new one opens. */
+  setParams(params: Params): void;
+  back(): void;
+  canGoBack(): boolean;
+  dismiss(count: number): void;
+  /** Closes every screen above the first. */
+  dismissAll(): void;
+  /** 0: the first screen of its stack; -1: not found. */
+  place: number;
+}
+
+export function useScreens(): Screens {
+  const navigation = useNavigation();
+  const { key } = useRoute();
+  const place = navigation.getState()?.routes.findIndex(route => route.key === key) ?? -1;
+  return useMemo(
+    () => ({
+      push,
+      replace: (path, params) => router.replace(address(path, params)),
+      setParams: params => navigation.setParams(params as never),
+      back: router.back,
+      canGoBack: router.canGoBack,
+      dismiss: router.dismiss,
+      dismissAll: router.dismissAll,
+      place,
+    }),
+    [navigation, place],
+  );
+}
+
+const waiting: Href[] = [];
+
+/** Two screens opened in one turn would share one step of the browser's history, and its back key close both. */
+function push(path: string, params?: Params): void {
+  waiting.push(address(path, params));
+  if (waiting.length === 1) pushNext();
+}
+
+function pushNext(): void {
+  router.push(waiting[0]);
+  nextTurn(() => {
+    waiting.shift();
+    if (waiting.length > 0) pushNext();
+  });
+}
+
+const address = (pathname: string, params?: Params) => ({ pathname, params }) as Href;
+
+export function useParams(): Record<string, string | undefined> {
+  return useLocalSearchParams() as Record<string, string | undefined>;
+}
+
+/** False while a screen lies above this one. */
+export function useFocused(): boolean {
+  return useIsFocused();
+}
+
+export function useFocusEvents(events: { onFocus?(): void; onBlur?(): void }): void {
+  const latest = useRef(events);
+  latest.current = events;
+  useFocusEffect(
+    useCallback(() => {
+      latest.current.onFocus?.();
+      return () => latest.current.onBlur?.();
+    }, []),
+  );
+}
+
+/** Runs once when the screen is gone, whatever closed it. */
+export function useClosed(run: () => void): void {
+  const latest = useRef(run);
+  latest.current = run;
+  useEffect(() => () => latest.current(), []);
+}
+
+/** A page has no gesture of its own for going back. */
+export function useSwipeBack(_on: boolean): void {}
+
+interface CloseWatcher extends EventTarget {
+  destroy(): void;
+}
+
+/** The back key of a phone and Esc on a desktop. True from the handler: the screen stays. */
+export function useSystemBack(handler: () => boolean): void {
+  const latest = useRef(handler);
+  latest.current = handler;
+  const focused = useIsFocused();
+  useEffect(() => {
+    const { CloseWatcher } = globalThis as { CloseWatcher?: new () => CloseWatcher };
+    if (!focused || !CloseWatcher) return;
+    let watcher: CloseWatcher;
+    // Each one serves a single press.
+    const watch = () => {
+      watcher = new CloseWatcher();
+      watcher.addEventListener('close', () => {
+        if (latest.current()) watch();
+        else if (router.canGoBack()) router.back();
+      });
+    };
+    watch();
+    return () => watcher.destroy();
+  }, [focused]);
+}
+
+/** Opens a screen; the child takes the press. */
+export function ScreenLink({ href, children }: { href: string; children: ReactElement }) {
+  return (
+    <Link href={href as Href} asChild>
+      {children}
+    </Link>
+  );
+}
+
+/** An app that takes a link comes to the front within this time. */
+const APP_OPENS_MS = 1500;
+/** Addresses that would run or show something inside this page instead of opening another app. */
+const INSIDE = ['javascript:', 'data:', 'blob:', 'file:', 'about:', 'vbscript:'];
+
+/** Opens a web page in a new tab, or the app for any other link. Rejects when nothing opens it. */
+export async function openLink(url: string): Promise<void> {
+  const { protocol } = new URL(url);
+  const unopened = new PlatformError('unavailable', `nothing opens ${protocol} links`);
+  // The store's web address opens the store app as well.
+  if (INSIDE.includes(protocol) || protocol === 'market:') throw unopened;
+  if (protocol === 'https:' || protocol === 'http:') {
+    const tab = window.open(url, '_blank');
+    if (!tab) throw new PlatformError('denied', 'the browser blocked the new tab');
+    tab.opener = null;
+    return;
+  }
+  const left = leavesPage(APP_OPENS_MS);
+  window.location.assign(url);
+  if (!(await left)) throw unopened;
+}
+
+/** Whether another app takes the user's attention within the time. */
+function leavesPage(withinMs: number): Promise<boolean> {
+  return new Promise(resolve => {
+    const end = (left: boolean) => {
+      clearTimeout(timer);
+      window.removeEventListener('blur', leave);
+      document.removeEventListener('visibilitychange', leave);
+      resolve(left);
+    };
+    const leave = () => end(true);
+    const timer = setTimeout(() => end(false), withinMs);
+    window.addEventListener('blur', leave);
+    document.addEventListener('visibilitychange', leave);
+  });
+}
+
+const SETTINGS_HELP = {
+  uk: {
+    title: 'Дозволи цього сайту',
+    message:
+      'Торкніться значка ліворуч від адреси сторінки й відкрийте «Дозволи». У встановленому застосунку: утримуйте його значок, далі «Про застосунок» і «Дозволи».',
+    button: 'Зрозуміло',
+  },
+  en: {
+    title: 'Permissions of this site',
+    message:
+      'Tap the icon to the left of the page’s address and open “Permissions”. In the installed app: hold its icon, then “App info” and “Permissions”.',
+    button: 'Got it',
+  },
+};
+
+/** No page can open the browser's settings, so this says where they are. */
+export async function openAppSettings(): Promise<void> {
+  const { title, message, button } = SETTINGS_HELP[pageLanguage()];
+  showAlert(title, message, [{ text: button }], { cancelable: true });
+}
+
+export interface ActivityRequest {
+  action: string;
+  data?: string;
+  type?: string;
+  flags?: number;
+}
+
+/** Starts a part of another app, where the system has such. */
+export const startActivity: ((request: ActivityRequest) => Promise<void>) | undefined = undefined;

@@ -1,0 +1,72 @@
+import type { Unsubscribe } from './errors';
+import { createListeners } from './listeners';
+import type { AudioMode, Player, SpeechOptions } from './sound';
+
+export type { AudioMode, Player, SpeechOptions };
+
+let spoken: SpeechOptions | null = null;
+let players: { clip: number; finish(): void }[] = [];
+let refusal: Error | null = null;
+
+export function speak(text: string, options: SpeechOptions): void {
+  fake.calls.push(['speak', text]);
+  spoken = options;
+}
+
+export function stopSpeaking(): void {
+  fake.calls.push(['stopSpeaking']);
+  const stopped = spoken;
+  spoken = null;
+  stopped?.onStopped();
+}
+
+export async function setAudioMode(mode: AudioMode): Promise<void> {
+  fake.calls.push(['setAudioMode', mode]);
+}
+
+export function createPlayer(clip: number, volume: number): Player {
+  const finished = createListeners<void>();
+  const player = { clip, finish: () => finished.emit() };
+  return {
+    async play() {
+      if (refusal) throw refusal;
+      fake.calls.push(['play', clip, volume]);
+      players.push(player);
+    },
+    pause() {
+      players = players.filter(other => other !== player);
+    },
+    onFinished: (listener): Unsubscribe => finished.add(listener),
+    remove() {
+      players = players.filter(other => other !== player);
+    },
+  };
+}
+
+export const fake = {
+  calls: [] as unknown[][],
+  /** Ends what is being said. */
+  finishSpeech(error?: string): void {
+    const ended = spoken;
+    spoken = null;
+    if (error === undefined) ended?.onDone();
+    else ended?.onError(error);
+  },
+  /** Lets the clips that sound reach their end. */
+  finishClips(): void {
+    const ended = players;
+    players = [];
+    for (const player of ended) player.finish();
+  },
+  sounding: () => players.map(({ clip }) => clip),
+  /** Makes every `play` reject with this. */
+  refusePlay(error: Error | null): void {
+    refusal = error;
+  },
+  reset(): void {
+    fake.calls = [];
+    spoken = null;
+    players = [];
+    refusal = null;
+  },
+};
