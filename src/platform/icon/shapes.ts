@@ -1,4 +1,4 @@
-// biome-ignore-all format: drawn by draw.ts
+// biome-ignore-all format: drawn by scripts/drawIcons.ts
 /** Material Symbols by Google, Apache License 2.0. */
 export const ICON_BOX = 960;
 

@@ -1,6 +1,6 @@
 /**
- * Draws the app's icons out of the Material Symbols font into `shapes.ts`. The font itself weighs a megabyte.
- * After adding a name to the list: `npx tsx src/platform/icon/draw.ts`
+ * Draws the app's icons out of the Material Symbols font into `src/platform/icon/shapes.ts`. The font itself weighs a megabyte.
+ * After adding a name to the list: `npx tsx scripts/drawIcons.ts`
  */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -46,8 +46,8 @@ const shapes = NAMES.map(name => {
 });
 
 writeFileSync(
-  new URL('shapes.ts', import.meta.url),
-  `// biome-ignore-all format: drawn by draw.ts
+  new URL('../src/platform/icon/shapes.ts', import.meta.url),
+  `// biome-ignore-all format: drawn by scripts/drawIcons.ts
 /** Material Symbols by Google, Apache License 2.0. */
 export const ICON_BOX = ${box};
 
