@@ -1,11 +1,10 @@
 /** What recording costs while driving, and what packing all trips does to guidance and voice. */
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { nextTurn } from '../src/platform/clock';
+import { rmSync } from 'node:fs';
+import { launch, temporaryFolder } from '../e2e/browser';
+import { started } from '../e2e/platform/build';
+import { buildTripLogPage } from '../e2e/tripLog/build';
+import { serve } from '../scripts/serve.mjs';
 import type { NavEstimateRow } from '../src/triplog/rows';
-import { openStorage } from '../src/triplog/testing/nodeDisk';
-import { createTripFiles } from '../src/triplog/tripFiles';
 import { TripLogWriter } from '../src/triplog/ulog/writer';
 import { crc32 } from '../src/triplog/zip';
 import type { MotionRow } from '../src/vehicle/sensors/records';
@@ -18,7 +17,7 @@ const CHECKED_MIB = 1024;
 const TRIPS = 8;
 const TRIP_MIB = 32;
 
-export default async function tripLog(): Promise<void> {
+export default async function recording(): Promise<void> {
   minuteOfRecording();
   checksum();
   await archive();
@@ -79,51 +78,32 @@ function checksum(): void {
   table('Checksum over 1 GB', [{ speed: `${speed.toFixed(0)} MB/s` }]);
 }
 
-/** Here every file call is a plain one; in the browser it also crosses to the file worker. */
+/** In a real browser, where every file call crosses to the file worker while the page waits. */
 async function archive(): Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), 'vurov-'));
+  const folder = temporaryFolder();
+  await buildTripLogPage(folder);
+  const server = await serve({ '/': folder });
+  const browser = await launch();
   try {
-    const { files } = openStorage(folder);
-    const trips = createTripFiles(files);
-    const names = Array.from({ length: TRIPS }, (_, i) => `${i}.ulg`);
-    for (const name of names) {
-      const file = trips.create(name);
-      for (let i = 0; i < TRIP_MIB; i++) file.write(new Uint8Array(MIB));
-      file.close();
-    }
-    const start = performance.now();
-    const pauses = watchTurns();
-    await trips.archive(
-      'trips.zip',
-      names.map(name => ({ name, modified: new Date() })),
+    const page = await started(await browser.open(server.url));
+    const packed = await page.evaluate(
+      ({ trips, bytes }) => {
+        for (let i = 0; i < trips; i++) tripLog.writeTrip(`${i}.ulg`, bytes);
+        return tripLog.archive();
+      },
+      { trips: TRIPS, bytes: TRIP_MIB * MIB },
     );
-    table(`Packing ${TRIPS} trips of ${TRIP_MIB} MB`, [
+    table(`Packing ${TRIPS} trips of ${TRIP_MIB} MB in the browser`, [
       {
-        took: `${(performance.now() - start).toFixed(0)} ms`,
-        'longest hold-up of the app': `${pauses.longestMs().toFixed(1)} ms`,
+        took: `${packed.tookMs.toFixed(0)} ms`,
+        'turns taken by others': packed.turns,
+        'longest wait for one': `${packed.longestMs.toFixed(1)} ms`,
+        '99 % within': `${packed.p99Ms.toFixed(1)} ms`,
       },
     ]);
   } finally {
+    await browser.close();
+    await server.close();
     rmSync(folder, { recursive: true });
   }
-}
-
-/** Takes every other turn, and tells how long it once had to wait for it. */
-function watchTurns(): { longestMs(): number } {
-  let longestMs = 0;
-  let going = true;
-  let last = performance.now();
-  const turn = () => {
-    const now = performance.now();
-    longestMs = Math.max(longestMs, now - last);
-    last = now;
-    if (going) nextTurn(turn);
-  };
-  nextTurn(turn);
-  return {
-    longestMs() {
-      going = false;
-      return longestMs;
-    },
-  };
 }

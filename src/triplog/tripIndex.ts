@@ -1,0 +1,122 @@
+import type { KvStore } from '../vehicle/kvStore';
+import type { EndReason, StartReason } from './tripDetector';
+import type { ListedFile, TripFiles } from './tripFiles';
+
+/** What is known of a trip file without reading it. */
+export interface TripSummary {
+  id: string;
+  fileName: string;
+  startUtcMs: number;
+  startReason: StartReason;
+  bytes: number;
+  distanceM: number;
+  adapterName?: string;
+  /** False for good when the app ended while the trip was recorded. */
+  complete: boolean;
+  endUtcMs?: number;
+  durationS?: number;
+  endReason?: EndReason;
+}
+
+export const INDEX_KEY = 'trips.index';
+
+/** The list of all trip files, newest first. The folder decides what exists, the stored list what is known of it. */
+export class TripIndex {
+  /** False until `reconcile` and while the folder cannot be listed; the stored list then waits for better times. */
+  isRead = false;
+  private known: readonly TripSummary[];
+
+  constructor(
+    private readonly files: Pick<TripFiles, 'list'>,
+    private readonly store: KvStore,
+  ) {
+    this.known = store.getJson<TripSummary[]>(INDEX_KEY) ?? [];
+  }
+
+  get trips(): readonly TripSummary[] {
+    return this.isRead ? this.known : [];
+  }
+
+  /** Drops the trips whose files are gone and takes in files that nobody knows. */
+  reconcile(): void {
+    let listed: ListedFile[];
+    try {
+      listed = this.files.list();
+    } catch (error) {
+      console.warn('the trip folder cannot be listed', error);
+      this.isRead = false;
+      return;
+    }
+    this.isRead = true;
+    this.save(reconciled(this.known, listed));
+  }
+
+  add(trip: TripSummary): void {
+    this.edit(known => [trip, ...known]);
+  }
+
+  complete(id: string, end: Partial<TripSummary>): void {
+    this.edit(known => known.map(trip => (trip.id === id ? { ...trip, ...end, complete: true } : trip)));
+  }
+
+  remove(ids: readonly string[]): void {
+    this.edit(known => known.filter(({ id }) => !ids.includes(id)));
+  }
+
+  private edit(change: (known: readonly TripSummary[]) => TripSummary[]): void {
+    this.save(change(this.known));
+    if (!this.isRead) this.reconcile();
+  }
+
+  private save(trips: TripSummary[]): void {
+    this.known = trips;
+    this.store.setJson(INDEX_KEY, trips);
+  }
+}
+
+/**
+ * The oldest trips that must go for the rest to fit into the limit. The trip being recorded and the protected
+ * files count, but stay.
+ */
+export function tripsOverLimit(
+  trips: readonly TripSummary[],
+  currentId: string | null,
+  limitBytes: number,
+  protectedFiles: ReadonlySet<string> = new Set(),
+): string[] {
+  let total = trips.reduce((sum, { bytes }) => sum + bytes, 0);
+  const doomed: string[] = [];
+  for (const { id, fileName, bytes } of trips.toSorted((a, b) => a.startUtcMs - b.startUtcMs)) {
+    if (total <= limitBytes) break;
+    if (id === currentId || protectedFiles.has(fileName)) continue;
+    doomed.push(id);
+    total -= bytes;
+  }
+  return doomed;
+}
+
+function reconciled(known: readonly TripSummary[], listed: readonly ListedFile[]): TripSummary[] {
+  const sizes = new Map(listed.map(({ name, size }) => [name, size]));
+  const names = new Set(known.map(({ fileName }) => fileName));
+  return [
+    ...known
+      .filter(({ fileName }) => sizes.has(fileName))
+      .map(trip => ({ ...trip, bytes: sizes.get(trip.fileName)! })),
+    ...listed.filter(({ name }) => !names.has(name)).map(summaryOfFile),
+  ].sort((a, b) => b.startUtcMs - a.startUtcMs);
+}
+
+/** All that a file's name tells. */
+function summaryOfFile({ name, size }: ListedFile): TripSummary {
+  const stamp = /^(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)_([a-z0-9]+)/.exec(name);
+  const [year, month, day, hours, minutes, seconds] = stamp?.slice(1).map(Number) ?? [];
+  return {
+    id: stamp?.[7] ?? name,
+    fileName: name,
+    startUtcMs: stamp ? Date.UTC(year, month - 1, day, hours, minutes, seconds) : 0,
+    startReason: name.includes('_manual') ? 'manual' : 'engine',
+    bytes: size,
+    distanceM: 0,
+    complete: false,
+  };
+}

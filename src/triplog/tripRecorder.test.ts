@@ -1,0 +1,256 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { fake as disk } from '../platform/files.memory';
+import { fake as keyValue } from '../platform/keyValue.memory';
+import type { ExchangeRecord } from '../vehicle/elm/exchange';
+import type { LinkSnapshot } from '../vehicle/link/snapshot';
+import { createRecorderRig, fixAt } from './testing/recorderRig';
+import { createTripFiles } from './tripFiles';
+
+beforeEach(() => {
+  disk.reset();
+  keyValue.reset();
+});
+
+const exchange = (command: string, rxUs: number, more: Partial<ExchangeRecord> = {}): ExchangeRecord => ({
+  command,
+  status: 'ok',
+  lines: [],
+  raw: 'OK\r\n\0>',
+  txUs: rxUs - 40_000,
+  rxUs,
+  ...more,
+});
+
+const CAR = { vin: 'JM3TESTCAR0000001', vinSource: 'read', protocol: 'A6' } as LinkSnapshot['vehicle'];
+
+/** A car whose engine starts so many seconds after the ignition, with a note every second. */
+async function startCar(secondsToEngine: number) {
+  const rig = createRecorderRig();
+  rig.link.exchange.emit(exchange('ATZ', rig.now()));
+  rig.pass(5);
+  rig.setLink({ link: 'polling', vehicle: CAR });
+  rig.setEngine('engine-off');
+  rig.pass(secondsToEngine, second => rig.recorder.note(`second ${second}`));
+  rig.setEngine('engine-running');
+  // At once: what lies back half a minute is safe before the first tick.
+  const log = await rig.newestLog();
+  const startedUs = rig.now();
+  rig.pass(1);
+  return { rig, startedUs, log };
+}
+
+test('a file begins with what led to the drive', async () => {
+  const { rig, startedUs, log } = await startCar(20);
+  expect(log.lines).toEqual([
+    'info 1: 5.0 s before the log: tx=999960000 ATZ | OK\\r\\n>',
+    ...Array.from({ length: 20 }, (_, second) => `info 5: second ${second}`),
+  ]);
+  expect(log.info).toMatchObject({
+    ...{ sys_name: 'Vurov', start_reason: 'engine', adapter_transport: 'none' },
+    ...{ vehicle_vin: CAR!.vin, vehicle_vin_source: 'read', imu_frame: 'xArbitraryZVertical' },
+  });
+  expect(log.rows('time_sync')).toEqual([
+    { timestamp: startedUs - 20e6, utc_us: Date.UTC(2025, 2, 14, 7, 15, 7) * 1000 },
+  ]);
+  expect(log.rows('trip_event')).toEqual([{ timestamp: startedUs, event: 0, reason: 0 }]);
+  expect(log.rows('engine_state').map(row => [row.timestamp, row.state])).toEqual([
+    [startedUs, 3],
+    [startedUs, 3],
+  ]);
+  expect(rig.recorder.getSnapshot()).toMatchObject({
+    state: 'recording',
+    current: { startReason: 'engine', durationS: 1 },
+    trips: [{ fileName: expect.stringMatching(/^20250314-071527_\w{6}\.ulg$/), complete: false }],
+  });
+});
+
+test('half a minute before the drive is enough', async () => {
+  const { log } = await startCar(50);
+  expect(log.lines.filter(line => line.includes('second'))).toHaveLength(30);
+  expect(log.lines.at(0)).toContain('25.0 s before the log: ');
+});
+
+test('between drives nothing is kept of a car that sleeps', async () => {
+  const rig = createRecorderRig();
+  rig.setLink({ link: 'polling' });
+  rig.recorder.note('nobody asked');
+  rig.setEngine('ignition-off');
+  rig.recorder.note('nobody asked');
+  rig.link.event.emit({ type: 'probe-failed', tUs: rig.now(), detail: '2 lines', fullDetail: 'NO DATA' });
+  rig.pass(3);
+  rig.recorder.manualStart();
+  rig.pass(1);
+  expect((await rig.newestLog()).lines).toEqual(['error 2: 3.0 s before the log: probe-failed: NO DATA']);
+});
+
+test('tells all that was said on the link', async () => {
+  const rig = createRecorderRig();
+  rig.recorder.manualStart();
+  const tUs = rig.now();
+  const poll = { pollPid: 13, pollBytes: [50], pollEcu: 0x7e8, pollValue: 50 / 3.6 };
+  rig.link.exchange.emit(exchange('010D1', tUs + 0.4, poll));
+  rig.link.exchange.emit(exchange('010D1', tUs, { status: 'timeout', raw: '', pollPid: 13 }));
+  rig.link.exchange.emit(exchange('ATRV', tUs, { raw: '12.4V\r>' }));
+  rig.link.event.emit({ type: 'link-lost', tUs });
+  rig.link.event.emit({ type: 'link-restored', tUs });
+  rig.link.frames.emit([
+    { id: 1, data: [1], rxUs: tUs },
+    { id: 2, data: [2], rxUs: tUs },
+  ]);
+  rig.recorder.marker();
+  rig.setLink({ vehicle: CAR });
+  rig.setLink({ vehicle: CAR, link: 'polling' });
+  rig.pass(1);
+  const log = await rig.newestLog();
+  const tx = `tx=${tUs - 40_000}`;
+  expect(log.lines).toEqual([
+    `warning 1: ${tx} 010D1 | `,
+    `info 1: ${tx} ATRV | 12.4V\\r>`,
+    'info 2: link-lost',
+    'info 2: link-restored',
+    'info 5: marker',
+  ]);
+  expect(log.rows('obd_pid')).toMatchObject([
+    { timestamp: tUs, latency_us: 40_000, pid: 13, status: 0, n_bytes: 1, data: [50, 0, 0, 0], ecu: 0x7e8 },
+    { status: 2, n_bytes: 0, data: [0, 0, 0, 0], ecu: 0, value: Number.NaN },
+  ]);
+  expect(log.rows('trip_event').map(row => row.event)).toEqual([0, 2, 3, 4]);
+  expect(log.rows('can_frame')).toHaveLength(2);
+  expect(log.laterInfo).toEqual([`vehicle_vin: ${CAR!.vin}`, 'vehicle_vin_source: read']);
+  expect(log.rows('link_stats')).toMatchObject([
+    { speed_hz: 0, latency_p50_ms: Number.NaN, errors: 0, link_state: 6, battery_v: Number.NaN },
+  ]);
+});
+
+test('a drive ends with its summary, and only its own way counts', async () => {
+  const rig = createRecorderRig();
+  const fix = (latDeg: number, change = {}) => rig.sensors.gnss.emit(fixAt(rig.now(), latDeg, change));
+  fix(49);
+  rig.setLink({ link: 'polling', adapter: { name: 'vLinker', transport: 'ble' } as LinkSnapshot['adapter'] });
+  rig.setEngine('engine-running');
+  expect(rig.sensors.wanted).toBe('gnss imu');
+  for (const latDeg of [50, 50.001, 50.002]) fix(latDeg);
+  fix(51, { speedMps: Number.NaN }); // from cells
+  fix(50.003);
+  rig.pass(60);
+  rig.setEngine('ignition-off');
+  rig.pass(301);
+  const { state, current, trips } = rig.recorder.getSnapshot();
+  expect([state, current, rig.sensors.wanted]).toEqual(['lingering', null, 'gnss']);
+  expect(trips).toMatchObject([
+    {
+      ...{ complete: true, endReason: 'ignition-off', durationS: 360, adapterName: 'vLinker' },
+      ...{ endUtcMs: trips[0].startUtcMs + 360_000, distanceM: expect.closeTo(222.4, 1) },
+    },
+  ]);
+  expect(trips[0].bytes).toBe(createTripFiles().list()[0].size);
+  expect(rig.told()).toEqual(['trip started (engine)', 'trip ended (ignition-off)']);
+  const events = (await rig.newestLog()).rows('trip_event');
+  expect(events.map(({ event, reason }) => [event, reason])).toEqual([
+    [0, 0],
+    [1, 0],
+  ]);
+});
+
+test.each([
+  [240, 'resumed: the app ended without stopping it, last seen recording 240 s ago', 2],
+  [661, null, 1],
+  [-60, null, 1],
+])('a recording by hand cut off %i s ago', async (seconds, note, trips) => {
+  const first = createRecorderRig();
+  first.recorder.manualStart();
+  first.pass(45);
+  disk.restart();
+  // The mark is written every 30 s.
+  const startMs = Date.UTC(2025, 2, 14, 7, 15, 32 + seconds);
+  const rig = createRecorderRig({ startMs });
+  rig.recorder.resumeManual();
+  expect(rig.recorder.getSnapshot().trips).toHaveLength(trips);
+  expect(rig.recorder.getSnapshot().trips.every(trip => !trip.complete)).toBe(true);
+  rig.pass(1);
+  if (note) expect((await rig.newestLog()).lines).toEqual([`info 5: manual recording ${note}`]);
+  rig.recorder.manualStop();
+  rig.recorder.resumeManual();
+  expect(rig.recorder.getSnapshot().current).toBeNull();
+});
+
+test('a full disk ends the recording and says so', async () => {
+  const rig = createRecorderRig();
+  rig.recorder.manualStart();
+  rig.pass(2, () => rig.recorder.note('fits'));
+  disk.setFreeBytes(200);
+  rig.pass(3, () => rig.recorder.note('x'.repeat(1000)));
+  expect(rig.recorder.getSnapshot()).toMatchObject({
+    ...{ state: 'lingering', current: null, lastError: 'no space left on the device' },
+    ...{ trips: [{ complete: true, endReason: 'manual' }] },
+  });
+  expect(rig.told()).toContain('recorder error: no space left on the device');
+  expect((await rig.newestLog()).lines).toEqual(['info 5: fits', 'info 5: fits']);
+
+  rig.recorder.manualStart();
+  expect(rig.recorder.getSnapshot()).toMatchObject({
+    ...{ state: 'recording', current: null, lastError: 'not enough free space (< 200 MB)' },
+  });
+  rig.recorder.manualStop();
+  disk.setFreeBytes(2 ** 30);
+  rig.recorder.manualStart();
+  expect(rig.recorder.getSnapshot()).toMatchObject({ current: { startReason: 'manual' }, lastError: null });
+});
+
+test('a store that takes nothing costs neither the drive nor its end', () => {
+  const rig = createRecorderRig();
+  keyValue.failWrites(new Error('no space left on the device'));
+  rig.setLink({ link: 'polling' });
+  rig.setEngine('engine-running');
+  rig.pass(2);
+  rig.recorder.manualStop();
+  expect(rig.recorder.getSnapshot()).toMatchObject({ state: 'lingering', trips: [{ complete: true }] });
+});
+
+test('a file that cannot be begun is let go of', () => {
+  const close = vi.fn();
+  const write = () => {
+    throw new Error('no space left on the device');
+  };
+  const files = { ...createTripFiles(), create: () => ({ uri: '', write, close }) };
+  const rig = createRecorderRig({ files });
+  rig.recorder.manualStart();
+  expect(close).toHaveBeenCalledOnce();
+  expect(rig.recorder.getSnapshot()).toMatchObject({ state: 'recording', current: null, trips: [] });
+  rig.recorder.manualStop();
+  expect(rig.recorder.getSnapshot().state).toBe('lingering');
+});
+
+test('the trip being recorded is neither packed nor deleted', async () => {
+  const rig = createRecorderRig();
+  rig.recorder.manualStart();
+  expect(await rig.recorder.archiveAll()).toBeNull();
+  rig.recorder.manualStop();
+  rig.pass(1);
+  rig.recorder.manualStart();
+  const { trips, current } = rig.recorder.getSnapshot();
+  const [first, second] = await Promise.all([rig.recorder.archiveAll(), rig.recorder.archiveAll()]);
+  expect(first).toMatch(/zel-trips-20250314-071503\.zip$/);
+  expect(second).toBe(first);
+  rig.recorder.deleteTrip(current!.id);
+  rig.recorder.deleteAll();
+  expect(rig.recorder.getSnapshot().trips).toEqual([trips[0]]);
+  expect(createTripFiles().list()).toHaveLength(1);
+});
+
+test('settings outlast the app and rule the detector at once', () => {
+  keyValue.reset();
+  createRecorderRig().recorder.updateSettings({ parkedTimeoutMin: 1 });
+  const rig = createRecorderRig();
+  expect(rig.recorder.getSnapshot().settings).toEqual({
+    ...{ parkedTimeoutMin: 1, linkTimeoutMin: 2, lingerMin: 15, storageLimitGb: 1 },
+  });
+  rig.setLink({ link: 'polling' });
+  rig.setEngine('engine-running');
+  rig.setEngine('ignition-off');
+  rig.pass(70);
+  expect(rig.recorder.getSnapshot().state).toBe('lingering');
+  rig.recorder.updateSettings({ lingerMin: 0 });
+  rig.pass(1);
+  expect(rig.recorder.getSnapshot().state).toBe('armed');
+});

@@ -1,0 +1,435 @@
+import type { Uri } from '../platform/errors';
+import { Emitter } from '../vehicle/emitter';
+import type { KvStore } from '../vehicle/kvStore';
+import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
+import type { EngineState } from '../vehicle/obd/samples';
+import type { GnssRecord, ImuBatch } from '../vehicle/sensors/records';
+import type { SensorService } from '../vehicle/sensors/service';
+import { LinkHistory, type LinkStreams, recordLink } from './linkLog';
+import { type CurrentTrip, OpenTrip } from './openTrip';
+import { Preroll, type Write } from './preroll';
+import type {
+  AppStatsRow,
+  MapMatchRow,
+  NavEstimateRow,
+  RouteManeuverRow,
+  RoutePointRow,
+  RouteProgressRow,
+  RouteRow,
+  RouteStopRow,
+} from './rows';
+import { type EndReason, type StartReason, TripDetector, type TripState } from './tripDetector';
+import { fileStamp, roomLeft, type TripFiles, tripFileName, tripId } from './tripFiles';
+import { TripIndex, type TripSummary } from './tripIndex';
+import { detectorConfig, loadTripSettings, SETTINGS_KEY, type TripSettings } from './tripSettings';
+import { ENGINE_STATE_CODES, LOG_TAGS, TRIP_EVENTS } from './ulog/codes';
+
+export interface RecorderDeps {
+  link: LinkStreams & Pick<VehicleLinkCore, 'getSnapshot' | 'subscribe' | 'onSpeed' | 'onEngineState'>;
+  sensors: Pick<SensorService, 'gnss' | 'imu' | 'want'>;
+  files: TripFiles;
+  store: KvStore;
+  /** Monotonic: the time of every record. */
+  nowUs(): number;
+  /** What every file says of the app, the phone and their settings. */
+  appInfo(): Record<string, string>;
+  /** UTC. */
+  wallMs?(): number;
+  /** A repeating timer; returns its end. */
+  every?(ms: number, run: () => void): () => void;
+}
+
+export interface RecorderSnapshot {
+  state: TripState;
+  /** Null while recording when no file could be opened; `lastError` then says why. */
+  current: CurrentTrip | null;
+  /** Newest first. */
+  trips: readonly TripSummary[];
+  /** False while the trip folder cannot be listed: `trips` is then empty and says nothing. */
+  tripsKnown: boolean;
+  settings: TripSettings;
+  freeBytes: number;
+  /** Until the next trip begins. */
+  lastError: string | null;
+}
+
+const TICK_MS = 1000;
+/** An hour of driving takes less than a tenth of it. */
+const NEEDED_BYTES = 200 * 1024 * 1024;
+
+const ALIVE_KEY = 'trips.manual';
+const ALIVE_EVERY_MS = 30_000;
+/** A recording by hand goes on after the app was gone for no longer than this. */
+export const MANUAL_RESUME_WITHIN_MS = 600_000;
+
+/**
+ * Records every drive into a file of its own, and keeps the list of them. All that others have to say about a drive
+ * goes through here; between drives it is kept for half a minute while the car is awake, and dropped otherwise.
+ */
+export class TripRecorder {
+  /** One line for each start, end and failure. */
+  readonly events = new Emitter<[string]>();
+  /** A trip file is open and listed. */
+  readonly tripStarted = new Emitter<[]>();
+
+  private readonly changes = new Emitter<[]>();
+  private readonly detector: TripDetector;
+  private readonly index: TripIndex;
+  private readonly preroll = new Preroll();
+  private readonly linkHistory = new LinkHistory();
+  private readonly wallMs: () => number;
+  /** Small things to remember; a full disk must not stop what goes on around them. */
+  private readonly store: KvStore;
+  private snapshot: RecorderSnapshot;
+  private open: OpenTrip | null = null;
+  private archiving: Promise<Uri> | null = null;
+  private unsubscribers: (() => void)[] = [];
+  private isLinkUp = false;
+  private engine: EngineState = 'unknown';
+  private manualAliveMs = 0;
+
+  constructor(private readonly deps: RecorderDeps) {
+    this.wallMs = deps.wallMs ?? Date.now;
+    this.store = {
+      getJson: key => deps.store.getJson(key),
+      setJson: (key, value) => {
+        try {
+          deps.store.setJson(key, value);
+        } catch (error) {
+          this.report(error);
+        }
+      },
+    };
+    this.index = new TripIndex(deps.files, this.store);
+    const settings = loadTripSettings(this.store);
+    this.detector = new TripDetector(
+      {
+        onStart: (reason, tUs) => this.beginTrip(reason, tUs),
+        onEnd: (reason, tUs) => this.endTrip(reason, tUs),
+        onState: () => this.syncSensors(),
+      },
+      detectorConfig(settings),
+    );
+    this.snapshot = {
+      state: 'idle',
+      current: null,
+      trips: [],
+      tripsKnown: false,
+      settings,
+      freeBytes: Number.POSITIVE_INFINITY,
+      lastError: null,
+    };
+    this.refresh();
+  }
+
+  getSnapshot = (): RecorderSnapshot => this.snapshot;
+
+  /** The listener is called after every change of the snapshot. */
+  subscribe = (listener: () => void): (() => void) => this.changes.on(listener);
+
+  start(): void {
+    if (this.unsubscribers.length > 0) return;
+    const { link, sensors, every = everyMs } = this.deps;
+    this.unsubscribers = [
+      link.subscribe(() => this.onLinkSnapshot()),
+      link.onEngineState((state, tUs) => this.onEngine(state, tUs)),
+      link.onSpeed(({ raw, tUs }) => this.detector.onSpeed(raw, tUs)),
+      ...recordLink(link, {
+        record: (tUs, write) => this.record(tUs, write),
+        keep: line => !this.open && this.linkHistory.add(line),
+      }),
+      sensors.gnss.on(fix => this.onFix(fix)),
+      sensors.imu.on(batch => this.onImu(batch)),
+      every(TICK_MS, () => this.tick()),
+    ];
+    this.engine = link.getSnapshot().engine;
+    this.onLinkSnapshot();
+  }
+
+  stop(): void {
+    for (const unsubscribe of this.unsubscribers.splice(0)) unsubscribe();
+    this.manualStop();
+    this.deps.sensors.want(false, false);
+  }
+
+  manualStart(): void {
+    this.detector.manualStart(this.deps.nowUs());
+  }
+
+  /** Ends the trip, whoever began it. */
+  manualStop(): void {
+    this.detector.manualStop(this.deps.nowUs());
+  }
+
+  /** Goes on with a recording by hand that the end of the app cut off, in a new file. */
+  resumeManual(): void {
+    const mark = this.store.getJson<{ aliveMs: number }>(ALIVE_KEY);
+    if (!mark) return;
+    const ageMs = this.wallMs() - mark.aliveMs;
+    if (!(ageMs >= 0 && ageMs <= MANUAL_RESUME_WITHIN_MS)) {
+      this.store.setJson(ALIVE_KEY, null);
+      return;
+    }
+    this.manualStart();
+    this.note(
+      'manual recording resumed: the app ended without stopping it, ' +
+        `last seen recording ${Math.round(ageMs / 1000)} s ago`,
+    );
+  }
+
+  marker(text = 'marker'): void {
+    const nowUs = this.deps.nowUs();
+    this.record(nowUs, writer => writer.tripEvent(nowUs, TRIP_EVENTS.marker));
+    this.note(text);
+  }
+
+  /** One line of English for the log. */
+  note(text: string): void {
+    const nowUs = this.deps.nowUs();
+    this.record(nowUs, writer => writer.log('info', LOG_TAGS.app, nowUs, text));
+  }
+
+  navEstimate(row: NavEstimateRow): void {
+    this.record(row.timestampUs, writer => writer.navEstimate(row));
+  }
+
+  navMapMatch(row: MapMatchRow): void {
+    this.record(row.timestampUs, writer => writer.navMapMatch(row));
+  }
+
+  navRoute(row: RouteRow): void {
+    this.record(row.timestampUs, writer => writer.navRoute(row));
+  }
+
+  navRoutePoint(row: RoutePointRow): void {
+    this.record(row.timestampUs, writer => writer.navRoutePoint(row));
+  }
+
+  navRouteManeuver(row: RouteManeuverRow): void {
+    this.record(row.timestampUs, writer => writer.navRouteManeuver(row));
+  }
+
+  navRouteStop(row: RouteStopRow): void {
+    this.record(row.timestampUs, writer => writer.navRouteStop(row));
+  }
+
+  navRouteProgress(row: RouteProgressRow): void {
+    this.record(row.timestampUs, writer => writer.navRouteProgress(row));
+  }
+
+  appStats(row: AppStatsRow): void {
+    this.record(row.timestampUs, writer => writer.appStats(row));
+  }
+
+  updateSettings(patch: Partial<TripSettings>): void {
+    const settings = { ...this.snapshot.settings, ...patch };
+    this.store.setJson(SETTINGS_KEY, settings);
+    this.detector.config = detectorConfig(settings);
+    this.publish({ settings });
+  }
+
+  tripUri({ fileName }: Pick<TripSummary, 'fileName'>): Uri {
+    return this.deps.files.uri(fileName);
+  }
+
+  /** Never deletes the trip being recorded. */
+  deleteTrip(id: string): void {
+    this.deleteTrips(trip => trip.id === id);
+  }
+
+  /** All but the trip being recorded. */
+  deleteAll(): void {
+    this.deleteTrips(() => true);
+  }
+
+  refresh(): void {
+    this.index.reconcile();
+    this.publish({ freeBytes: roomLeft(this.deps.files) });
+  }
+
+  /** Packs all trips but the one being recorded into one ZIP; null when there are none. */
+  async archiveAll(): Promise<Uri | null> {
+    // There is room for one archive only, so a second wish gets the one under way.
+    if (this.archiving) return this.archiving;
+    const entries = this.index.trips
+      .filter(({ id }) => id !== this.open?.current.id)
+      .map(({ fileName, startUtcMs, endUtcMs = startUtcMs }) => ({
+        name: fileName,
+        modified: new Date(endUtcMs),
+      }));
+    if (entries.length === 0) return null;
+    this.archiving = this.deps.files.archive(`zel-trips-${fileStamp(this.wallMs())}.zip`, entries);
+    try {
+      return await this.archiving;
+    } finally {
+      this.archiving = null;
+    }
+  }
+
+  /** The one way into the log: into the open file, else into the preroll while one is wanted. */
+  private record(tUs: number, write: Write): void {
+    if (this.open) {
+      try {
+        write(this.open.writer);
+      } catch (error) {
+        this.fail(error);
+      }
+    } else if (this.detector.wantsPreroll) {
+      this.preroll.add(tUs, write);
+    }
+  }
+
+  private onLinkSnapshot(): void {
+    const snapshot = this.deps.link.getSnapshot();
+    const { open } = this;
+    if (open) this.record(this.deps.nowUs(), () => open.logVin(snapshot));
+    const { link } = snapshot;
+    const isUp = link === 'standby' || link === 'initializing' || link === 'polling';
+    if (isUp === this.isLinkUp) return;
+    this.isLinkUp = isUp;
+    this.detector.onLink(isUp, this.deps.nowUs());
+    this.syncSensors();
+  }
+
+  private onEngine(state: EngineState, tUs: number): void {
+    this.engine = state;
+    this.record(tUs, writer => writer.engineState(tUs, ENGINE_STATE_CODES.indexOf(state)));
+    this.detector.onEngine(state, tUs);
+    this.syncSensors();
+  }
+
+  private onFix(fix: GnssRecord): void {
+    this.open?.addFix(fix);
+    this.record(fix.timestampUs, writer => writer.gnss(fix));
+  }
+
+  private onImu({ motion, gyro, accel }: ImuBatch): void {
+    for (const row of motion) this.record(row.timestampUs, writer => writer.imuMotion(row));
+    for (const row of gyro) this.record(row.timestampUs, writer => writer.gyroRaw(row));
+    for (const row of accel) this.record(row.timestampUs, writer => writer.accelRaw(row));
+  }
+
+  private beginTrip(startReason: StartReason, startedUs: number): void {
+    if (roomLeft(this.deps.files) < NEEDED_BYTES) {
+      this.publish({ lastError: 'not enough free space (< 200 MB)' });
+      return;
+    }
+    const wallMs = this.wallMs();
+    const id = tripId();
+    const fileName = tripFileName(wallMs, id, startReason === 'manual');
+    const link = this.deps.link.getSnapshot();
+    const { engine, preroll, linkHistory } = this;
+    try {
+      const start = {
+        ...{ id, fileName, startedUs, startReason, nowUs: this.deps.nowUs(), wallMs },
+        ...{ link, engine, appInfo: this.deps.appInfo(), preroll, linkHistory },
+      };
+      this.open = new OpenTrip(this.deps.files.create(fileName), start);
+    } catch (error) {
+      this.fail(error);
+      return;
+    }
+    this.index.add({
+      ...{ id, fileName, startUtcMs: wallMs, startReason, bytes: 0, distanceM: 0 },
+      ...{ adapterName: link.adapter?.name ?? undefined, complete: false },
+    });
+    if (startReason === 'manual') this.markAlive();
+    this.events.emit(`trip started (${startReason})`);
+    this.publish({ lastError: null });
+    this.syncSensors();
+    this.tripStarted.emit();
+  }
+
+  private endTrip(endReason: EndReason, tUs: number): void {
+    const { open } = this;
+    if (!open) return;
+    // First of all: a file that cannot be closed fails, and a failure ends the open trip.
+    this.open = null;
+    if (open.current.startReason === 'manual') this.store.setJson(ALIVE_KEY, null);
+    try {
+      open.end(endReason, tUs);
+    } catch (error) {
+      this.fail(error);
+    }
+    const { id, durationS, bytes, distanceM } = open.current;
+    this.index.complete(id, { endUtcMs: this.wallMs(), durationS, endReason, bytes, distanceM });
+    this.events.emit(`trip ended (${endReason})`);
+    this.publish({ freeBytes: roomLeft(this.deps.files) });
+    this.syncSensors();
+  }
+
+  private tick(): void {
+    const nowUs = this.deps.nowUs();
+    this.detector.tick(nowUs);
+    if (this.detector.wantsPreroll) this.preroll.expire(nowUs);
+    else this.preroll.clear();
+    const { open } = this;
+    if (!open) {
+      this.showState();
+      return;
+    }
+    const wallMs = this.wallMs();
+    try {
+      open.tick(nowUs, wallMs, this.deps.link.getSnapshot());
+    } catch (error) {
+      this.fail(error);
+      return;
+    }
+    const isManual = open.current.startReason === 'manual';
+    if (isManual && wallMs - this.manualAliveMs >= ALIVE_EVERY_MS) this.markAlive();
+    this.publish();
+  }
+
+  /** Left behind, the mark tells the next start of the app that a recording was cut off. */
+  private markAlive(): void {
+    this.manualAliveMs = this.wallMs();
+    this.store.setJson(ALIVE_KEY, { aliveMs: this.manualAliveMs });
+  }
+
+  private syncSensors(): void {
+    const { state, wantsPreroll } = this.detector;
+    const isRecording = state === 'recording';
+    this.deps.sensors.want(isRecording || state === 'lingering' || wantsPreroll, isRecording || wantsPreroll);
+    this.showState();
+  }
+
+  private deleteTrips(isDoomed: (trip: TripSummary) => boolean): void {
+    const doomed = this.index.trips.filter(trip => trip.id !== this.open?.current.id && isDoomed(trip));
+    for (const { fileName } of doomed) this.deps.files.remove(fileName);
+    this.index.remove(doomed.map(({ id }) => id));
+    this.publish();
+  }
+
+  /** Ends the open trip: what cannot be written is no record of a drive. */
+  private fail(error: unknown): void {
+    this.report(error);
+    if (this.open) this.manualStop();
+  }
+
+  private report(error: unknown): void {
+    const message = error instanceof Error ? error.message : String(error);
+    this.publish({ lastError: message });
+    this.events.emit(`recorder error: ${message}`);
+  }
+
+  private showState(): void {
+    if (this.snapshot.state !== this.detector.state) this.publish();
+  }
+
+  private publish(change: Partial<RecorderSnapshot> = {}): void {
+    this.snapshot = {
+      ...this.snapshot,
+      state: this.detector.state,
+      current: this.open?.current ?? null,
+      trips: this.index.trips,
+      tripsKnown: this.index.isRead,
+      ...change,
+    };
+    this.changes.emit();
+  }
+}
+
+function everyMs(ms: number, run: () => void): () => void {
+  const timer = setInterval(run, ms);
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,85 @@
+import type { Unsubscribe, Uri } from '../../platform/errors';
+import * as files from '../../platform/files';
+import type { HttpAnswer } from '../../platform/http';
+import * as http from '../../platform/http';
+import { getNetwork, onNetwork } from '../../platform/network';
+import { getSecret, removeSecret, setSecret } from '../../platform/secure';
+import { fileBlocks } from '../fileBlocks';
+
+/** The device's part in uploading trip files. */
+
+export type { HttpAnswer };
+
+const PART_FILE = `${files.cacheUri}/trip-upload-part.bin`;
+const CODE_SECRET = 'trip-upload-code';
+
+export const { post, putFile } = http;
+
+export function get(url: string, headers: Record<string, string>): Promise<HttpAnswer> {
+  return http.get(url, { headers });
+}
+
+export function sizeOf(file: Uri): number {
+  return files.sizeOf(file) ?? 0;
+}
+
+export interface FilePart {
+  file: Uri;
+  offset: number;
+  length: number;
+}
+
+/** Sends a stretch of a file by way of a copy: the platform uploads whole files only. */
+export async function putPart(
+  url: string,
+  part: FilePart,
+  headers: Record<string, string>,
+): Promise<HttpAnswer> {
+  try {
+    await copyPart(part);
+    return await putFile(url, PART_FILE, headers);
+  } finally {
+    if (files.exists(PART_FILE)) files.remove(PART_FILE);
+  }
+}
+
+async function copyPart({ file, offset, length }: FilePart): Promise<void> {
+  const source = files.openRead(file);
+  const part = files.openWrite(PART_FILE);
+  let copied = 0;
+  try {
+    for await (const block of fileBlocks(source, offset, length)) {
+      part.write(block);
+      copied += block.length;
+    }
+  } finally {
+    part.close();
+  }
+  if (copied < length) throw new Error(`short read at ${offset + copied} of ${file}`);
+}
+
+export type NetworkKind = 'none' | 'wifi' | 'cellular' | 'other';
+
+/** A cable counts as Wi-Fi: neither costs by the byte. */
+export async function networkKind(): Promise<NetworkKind> {
+  const { connected, type } = await getNetwork();
+  if (connected === false || type === 'none') return 'none';
+  if (type === 'wifi' || type === 'ethernet') return 'wifi';
+  return type === 'cellular' ? 'cellular' : 'other';
+}
+
+export function onNetworkChange(listener: () => void): Unsubscribe {
+  return onNetwork(() => listener());
+}
+
+export interface UploadSecrets {
+  get(): Promise<string | null>;
+  set(code: string): Promise<void>;
+  clear(): Promise<void>;
+}
+
+export const uploadSecrets: UploadSecrets = {
+  get: () => getSecret(CODE_SECRET),
+  set: code => setSecret(CODE_SECRET, code),
+  clear: () => removeSecret(CODE_SECRET),
+};
