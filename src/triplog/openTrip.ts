@@ -52,8 +52,7 @@ export class OpenTrip {
       sink.close();
       throw error;
     }
-    const { bytesWritten: bytes } = this.writer;
-    this.trip = { id, fileName, startedUs, startReason, bytes, distanceM: 0, durationS: 0 };
+    this.trip = { id, fileName, startedUs, startReason, bytes: 0, distanceM: 0, durationS: 0 };
     this.loggedVin = vinOf(link);
   }
 

@@ -51,6 +51,27 @@ test('packs what there is, and keeps one archive', async () => {
   expect([text.includes('a.ulg'), text.includes('b.ulg')]).toEqual([true, false]);
 });
 
+test('an archive that fails with its first byte keeps no file open', async () => {
+  createTrips('a.ulg');
+  let open = 0;
+  const trips = createTripFiles({
+    ...files,
+    openRead(uri) {
+      const file = files.openRead(uri);
+      open++;
+      return { ...file, close: () => open-- };
+    },
+    openWrite(uri) {
+      const write = () => {
+        throw new Error('the disk is gone');
+      };
+      return { ...files.openWrite(uri), write };
+    },
+  });
+  await expect(trips.archive('a.zip', [{ name: 'a.ulg', modified }])).rejects.toThrow('the disk is gone');
+  expect(open).toBe(0);
+});
+
 test('an archive that does not fit is not begun; one that fails leaves nothing', async () => {
   const trips = createTrips('a.ulg');
   fake.setFreeBytes(50);

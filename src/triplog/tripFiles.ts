@@ -107,7 +107,8 @@ export function createTripFiles(files: Files = platformFiles): TripFiles {
         for (const { name, modified } of entries) {
           // It may have been deleted since the start.
           if (!files.exists(uri(name))) continue;
-          await zip.addFile(name, modified, fileBlocks(files.openRead(uri(name))));
+          const content = fileBlocks(() => files.openRead(uri(name)));
+          await zip.addFile(name, modified, content);
         }
         zip.finish();
         return archive.uri;

@@ -122,6 +122,33 @@ test('tells all that was said on the link', async () => {
   ]);
 });
 
+test('a trip says nothing of an adapter that was disconnected', async () => {
+  const rig = createRecorderRig();
+  const adapter = { name: 'vLinker', transport: 'ble', batteryV: 12 } as LinkSnapshot['adapter'];
+  rig.setLink({ activeDeviceId: null, adapter, vehicle: CAR });
+  rig.recorder.manualStart();
+  rig.setLink({ lastRpm: null });
+  rig.pass(1);
+  const log = await rig.newestLog();
+  const { adapter_transport: transport, adapter_name: name, vehicle_vin: vin } = log.info;
+  expect([transport, name, vin]).toEqual(['none', undefined, undefined]); // the reader skips empty texts
+  expect([log.laterInfo, log.rows('link_stats')[0].battery_v]).toEqual([[], Number.NaN]);
+  expect(rig.recorder.getSnapshot().trips[0].adapterName).toBeUndefined();
+});
+
+test('stopped, it ends the trip and hears nothing more', async () => {
+  const rig = createRecorderRig();
+  rig.recorder.start(); // once is enough
+  rig.recorder.manualStart();
+  rig.link.exchange.emit(exchange('ATRV', rig.now()));
+  rig.recorder.stop();
+  rig.setLink({ link: 'polling' });
+  rig.setEngine('engine-running');
+  expect(rig.recorder.getSnapshot()).toMatchObject({ current: null, trips: [{ endReason: 'manual' }] });
+  expect(rig.sensors.wanted).toBe('');
+  expect((await rig.newestLog()).lines).toHaveLength(1);
+});
+
 test('a drive ends with its summary, and only its own way counts', async () => {
   const rig = createRecorderRig();
   const fix = (latDeg: number, change = {}) => rig.sensors.gnss.emit(fixAt(rig.now(), latDeg, change));

@@ -1,6 +1,7 @@
 import type { Uri } from '../platform/errors';
 import { Emitter } from '../vehicle/emitter';
 import type { KvStore } from '../vehicle/kvStore';
+import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
 import type { EngineState } from '../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch } from '../vehicle/sensors/records';
@@ -54,7 +55,7 @@ export interface RecorderSnapshot {
 }
 
 const TICK_MS = 1000;
-/** An hour of driving takes less than a tenth of it. */
+/** Enough for some three hours of driving. */
 const NEEDED_BYTES = 200 * 1024 * 1024;
 
 const ALIVE_KEY = 'trips.manual';
@@ -280,7 +281,7 @@ export class TripRecorder {
   }
 
   private onLinkSnapshot(): void {
-    const snapshot = this.deps.link.getSnapshot();
+    const snapshot = this.linkNow();
     const { open } = this;
     if (open) this.record(this.deps.nowUs(), () => open.logVin(snapshot));
     const { link } = snapshot;
@@ -317,21 +318,34 @@ export class TripRecorder {
     const wallMs = this.wallMs();
     const id = tripId();
     const fileName = tripFileName(wallMs, id, startReason === 'manual');
-    const link = this.deps.link.getSnapshot();
-    const { engine, preroll, linkHistory } = this;
+    const link = this.linkNow();
     try {
-      const start = {
-        ...{ id, fileName, startedUs, startReason, nowUs: this.deps.nowUs(), wallMs },
-        ...{ link, engine, appInfo: this.deps.appInfo(), preroll, linkHistory },
-      };
-      this.open = new OpenTrip(this.deps.files.create(fileName), start);
+      this.open = new OpenTrip(this.deps.files.create(fileName), {
+        id,
+        fileName,
+        startedUs,
+        startReason,
+        nowUs: this.deps.nowUs(),
+        wallMs,
+        link,
+        engine: this.engine,
+        appInfo: this.deps.appInfo(),
+        preroll: this.preroll,
+        linkHistory: this.linkHistory,
+      });
     } catch (error) {
       this.fail(error);
       return;
     }
     this.index.add({
-      ...{ id, fileName, startUtcMs: wallMs, startReason, bytes: 0, distanceM: 0 },
-      ...{ adapterName: link.adapter?.name ?? undefined, complete: false },
+      id,
+      fileName,
+      startUtcMs: wallMs,
+      startReason,
+      bytes: 0,
+      distanceM: 0,
+      adapterName: link.adapter?.name ?? undefined,
+      complete: false,
     });
     if (startReason === 'manual') this.markAlive();
     this.events.emit(`trip started (${startReason})`);
@@ -370,7 +384,7 @@ export class TripRecorder {
     }
     const wallMs = this.wallMs();
     try {
-      open.tick(nowUs, wallMs, this.deps.link.getSnapshot());
+      open.tick(nowUs, wallMs, this.linkNow());
     } catch (error) {
       this.fail(error);
       return;
@@ -378,6 +392,12 @@ export class TripRecorder {
     const isManual = open.current.startReason === 'manual';
     if (isManual && wallMs - this.manualAliveMs >= ALIVE_EVERY_MS) this.markAlive();
     this.publish();
+  }
+
+  /** Without adapter and car once their connection is closed: the next drive may be in another car. */
+  private linkNow(): LinkSnapshot {
+    const snapshot = this.deps.link.getSnapshot();
+    return snapshot.activeDeviceId === null ? { ...snapshot, adapter: null, vehicle: null } : snapshot;
   }
 
   /** Left behind, the mark tells the next start of the app that a recording was cut off. */

@@ -10,7 +10,10 @@ import { createTripFiles, type TripFiles } from '../tripFiles';
 import { TripRecorder } from '../tripRecorder';
 import { readLog } from './readLog';
 
-const QUIET_LINK = { link: 'idle', engine: 'unknown', adapter: null, vehicle: null, stats: null };
+const QUIET_LINK = {
+  ...{ link: 'idle', activeDeviceId: 'test', engine: 'unknown' },
+  ...{ adapter: null, vehicle: null, stats: null },
+};
 
 /** A recorder between a link and sensors that say what the test says, on a clock that the test moves. */
 export function createRecorderRig({

@@ -334,12 +334,12 @@ function record<Row>(name: string, columns: Columns<Row>): RecordFormat<Row> {
 }
 
 /** An unknown word becomes -1, which a byte holds as 255. */
-function code(codes: readonly string[], word: string): number {
+function code<Codes extends readonly string[]>(codes: Codes, word: Codes[number]): number {
   return codes.indexOf(word);
 }
 
 /** For fields whose first word means "nothing special". */
-function codeOr0(codes: readonly string[], word: string): number {
+function codeOr0<Codes extends readonly string[]>(codes: Codes, word: Codes[number]): number {
   return Math.max(0, codes.indexOf(word));
 }
 

@@ -44,11 +44,10 @@ export async function putPart(
 }
 
 async function copyPart({ file, offset, length }: FilePart): Promise<void> {
-  const source = files.openRead(file);
   const part = files.openWrite(PART_FILE);
   let copied = 0;
   try {
-    for await (const block of fileBlocks(source, offset, length)) {
+    for await (const block of fileBlocks(() => files.openRead(file), offset, length)) {
       part.write(block);
       copied += block.length;
     }

@@ -145,6 +145,17 @@ test('waits for a network, and for Wi-Fi unless told otherwise', async () => {
   expect([uploader.getSnapshot().status, recorder.getSnapshot().trips]).toEqual(['idle', []]);
 });
 
+test('Wi-Fi only, turned off while a pass gets ready, holds it up no longer', async () => {
+  const { uploader, recorder } = await createTester({ trips: 1 });
+  network.set({ connected: true, type: 'cellular' });
+  vi.spyOn(transport.uploadSecrets, 'get').mockImplementationOnce(async () => {
+    uploader.setWifiOnly(false);
+    return 'dufermokavtinez';
+  });
+  await uploader.run();
+  expect([uploader.getSnapshot().status, recorder.getSnapshot().trips]).toEqual(['idle', []]);
+});
+
 /** Does something while the first log is on its way. */
 const whileSending = (act: () => void): Fault => {
   let isFirst = true;

@@ -169,7 +169,7 @@ export class TripUploader {
 
   private async pass(): Promise<void> {
     const { connection } = this;
-    const { name, status, wifiOnly } = this.snapshot;
+    const { name, status } = this.snapshot;
     if (name === null || status === 'codeRejected') return;
     const pending = this.pending();
     if (pending.length === 0) return this.rest('idle');
@@ -179,7 +179,7 @@ export class TripUploader {
     const network = await this.deps.network();
     if (connection !== this.connection) return;
     if (network === 'none') return this.rest('offline');
-    if (wifiOnly && network !== 'wifi') return this.rest('waitingWifi');
+    if (this.snapshot.wifiOnly && network !== 'wifi') return this.rest('waitingWifi');
 
     for (const fileName of pending) {
       // The driver may have deleted it meanwhile.
@@ -193,15 +193,15 @@ export class TripUploader {
         return;
       }
       const { status } = answer;
-      if (ACCEPTED.includes(status)) this.onAccepted(fileName);
-      else if (REFUSED_FOR_GOOD.includes(status)) {
+      if (ACCEPTED.includes(status)) {
+        this.onAccepted(fileName);
+      } else if (REFUSED_FOR_GOOD.includes(status)) {
         this.update({ refused: { ...this.snapshot.refused, [fileName]: errorOf(answer) } });
-      }
-      if (connection !== this.connection) return;
-      if (status === CODE_REVOKED) return this.rest('codeRejected', null);
-      if (!ACCEPTED.includes(status) && !REFUSED_FOR_GOOD.includes(status)) {
+      } else if (connection === this.connection) {
+        if (status === CODE_REVOKED) return this.rest('codeRejected', null);
         return this.rest('error', `${status} ${errorOf(answer)}`);
       }
+      if (connection !== this.connection) return;
     }
     this.rest('idle', null);
   }
