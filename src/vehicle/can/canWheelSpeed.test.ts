@@ -100,7 +100,19 @@ test('an unknown car: one drive finds its speed and puts its wheels in order, th
   expect(notes).toContain('can discovery: 3 candidates at the port: 2F0 180 3A0');
   expect(notes).toMatch(/speed in 2F0: b0be12s0\S+ b2be12s0\S+ b4le12s0\S+ b6le12s0\S+ \(120 pairs\)/);
   expect(notes).toMatch(/wheels of 2F0 by the gyro: fl b2\S+, fr b6\S+, rl b4\S+, rr b0\S+ \(track 1\.6/);
-  expect(car.reports.map(({ outcome }) => outcome)).toEqual(['found', 'pass', 'wheels']);
+  const found = {
+    feature: 'can-discovery',
+    make: 'unknown',
+    protocol: '6',
+    candidates: 3,
+    id: '2F0',
+    len: 8,
+  };
+  expect(car.reports).toMatchObject([
+    { ...found, outcome: 'found', pairs: 120, wheels: '', track_cm: -1 },
+    { outcome: 'pass', make: 'unknown', speed_from: 'speed' },
+    { ...found, outcome: 'wheels', wheels: 'fl:1 fr:3 rl:2 rr:0', track_cm: expect.closeTo(160, -2) },
+  ]);
   expect((await car.watch(60)).wheelSamples).toBe(0);
 
   await car.park();

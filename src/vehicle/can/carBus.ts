@@ -7,6 +7,8 @@ import type { SpeedSample } from '../obd/samples';
 /** The connected car as the services of this folder see it: its identity, its CAN bus, and its speed over OBD. */
 export interface CarBus {
   vin(): string | null;
+  /** How the car answers over OBD, as the adapter names it; empty when it does not tell. */
+  protocol(): string;
   /** The adapter belongs to the developer tools. */
   emulated(): boolean;
   engineRunning(): boolean;
@@ -38,6 +40,7 @@ export function carBusOf(link: VehicleLinkCore, nowUs: () => number): CarBus {
   let listened: number[] | null = null;
   return {
     vin: () => link.getSnapshot().vehicle?.vin ?? null,
+    protocol: () => link.getSnapshot().vehicle?.protocol ?? '',
     emulated: () => link.getSnapshot().activeDeviceId?.startsWith('emulator:') ?? false,
     engineRunning: () => link.getSnapshot().engine === 'engine-running',
     moving() {

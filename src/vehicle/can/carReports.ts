@@ -6,6 +6,8 @@ export type ReportAttributes = Record<string, string | number>;
 export interface CarReports {
   /** The driver's choice. */
   on(): boolean;
+  /** The kind of adapter, not the one in this car. */
+  adapterModel(): string;
   /** Adapter model and app build: the same news is sent once for each. */
   scope(): string;
   send(message: string, attributes: ReportAttributes): void;

@@ -352,9 +352,10 @@ export class CanDiscovery {
       latePolls: 0,
       ...more,
     };
+    const { bus, reports } = this.deps;
     reportOnce(this.deps, CAN_DISCOVERY_REPORTED_KEY, newsOf(report), {
       message: `can discovery: ${outcome} ${report.make}`,
-      attributes: discoveryReportAttributes(report),
+      attributes: discoveryReportAttributes(report, bus.protocol(), reports.adapterModel()),
     });
   }
 

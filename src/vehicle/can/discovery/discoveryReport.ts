@@ -17,7 +17,11 @@ export interface DiscoveryReport {
   wheels?: WheelOrderVerdict;
 }
 
-export function discoveryReportAttributes(report: DiscoveryReport): ReportAttributes {
+export function discoveryReportAttributes(
+  report: DiscoveryReport,
+  protocol: string,
+  adapterModel: string,
+): ReportAttributes {
   const { outcome, make, candidates, tried, found, durationS, latePolls, wheels } = report;
   const order = wheels?.order ?? null;
   const wheelNames = ['fl', 'fr', 'rl', 'rr'];
@@ -25,6 +29,8 @@ export function discoveryReportAttributes(report: DiscoveryReport): ReportAttrib
     feature: 'can-discovery',
     outcome,
     make,
+    protocol,
+    adapter_model: adapterModel,
     candidates,
     tried,
     id: found ? hex(found.id) : '',

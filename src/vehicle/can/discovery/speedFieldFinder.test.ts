@@ -19,7 +19,8 @@ function search(messages: Message[], seed: number) {
   for (let step = 0; step < 90_000; step++) {
     const tUs = step * 20_000;
     if (step % 1000 === 0) targetKph = random.uniform() < 0.25 ? 0 : 15 + 70 * random.uniform();
-    if (step % 250 === 0) targetYaw = (random.uniform() - 0.5) / (1 + kph / 30);
+    // Gentle turns: the wheels differ so little that bytes of two neighbours pass for a field.
+    if (step % 250 === 0) targetYaw = (0.1 * (random.uniform() - 0.5)) / (1 + kph / 30);
     kph = Math.max(0, kph + Math.min(0.07, Math.max(-0.11, targetKph - kph)));
     yaw += 0.05 * (targetYaw - yaw);
     const wheels = wheelSpeeds(kph, yaw).map((wheel, i) => Math.max(0, wheel * tyres[i]));

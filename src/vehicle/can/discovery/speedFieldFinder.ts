@@ -192,7 +192,7 @@ export class SpeedFieldFinder {
     const found = this.best();
     if (found && found.fields.length >= 4) return { found };
     const allPaired = least >= judgePairs;
-    if (allPaired && !found && !(this.bestR() >= HOPELESS_R)) return { found: null };
+    if (allPaired && !found && this.bestR() < HOPELESS_R) return { found: null };
     return (allPaired ? least : most) >= PATIENCE * judgePairs ? { found } : null;
   }
 
@@ -237,12 +237,12 @@ export class SpeedFieldFinder {
   }
 
   private bestR(): number {
-    let best = Number.NaN;
+    let best = -1;
     for (const candidate of this.heard.values()) {
       if (candidate.pairs < this.config.judgePairs) continue;
       candidate.layouts.forEach((_, i) => {
         const { r } = candidate.line(i);
-        if (!(r <= best) && !Number.isNaN(r)) best = r;
+        if (r > best) best = r;
       });
     }
     return best;

@@ -80,6 +80,38 @@ test('the same news is reported once, and not at all without consent', () => {
   ]);
 });
 
+test('a report tells how well the car could be heard', () => {
+  const { car, wait, hear, endWindow, obd, probation } = start();
+  probation.admit(MAZDA);
+  for (const breakS of [0, 1]) {
+    wait(breakS);
+    for (let i = 0; i < 50; i++) {
+      wait(0.02);
+      hear(0x215, []);
+      hear(0x7e8, []);
+    }
+    endWindow(1);
+  }
+  for (let i = 0; i < 3; i++) {
+    obd(30);
+    wait(2.5);
+  }
+  expect(car.reports).toMatchObject([
+    {
+      outcome: 'aborted',
+      reason: 'late polls',
+      protocol: '6',
+      adapter_model: 'stn',
+      ids: '215:50',
+      scale_pct: -1,
+      duration_s: 8,
+      break_p50_ms: 1000,
+      listen_pct: 67,
+      late_polls: 2,
+    },
+  ]);
+});
+
 test.each([
   ['two of 2.5 s while driving', 30, [2.5, 2.5], 'aborted'],
   ['one of 2.5 s', 30, [2.5, 0.5], 'checking'],

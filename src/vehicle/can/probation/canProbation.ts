@@ -189,19 +189,14 @@ export class CanProbation {
   }
 
   private report(run: Run, result: Pick<ProbationReport, 'outcome' | 'reason' | 'stats'>): void {
+    const { bus, reports, nowUs } = this.deps;
     const { outcome, reason } = result;
     const { profile, frames, windows, startUs, late } = run;
-    const durationS = Math.round((this.deps.nowUs() - startUs) / 1_000_000);
+    const durationS = Math.round((nowUs() - startUs) / 1_000_000);
+    const report = { ...result, profile, durationS, frames, windows, latePolls: late.late };
     reportOnce(this.deps, CAN_PROBATION_REPORTED_KEY, [profile.key, outcome, reason ?? ''], {
       message: `can probation: ${outcome} ${profile.key}`,
-      attributes: probationReportAttributes({
-        ...result,
-        profile,
-        durationS,
-        frames,
-        windows,
-        latePolls: late.late,
-      }),
+      attributes: probationReportAttributes(report, bus.protocol(), reports.adapterModel()),
     });
   }
 

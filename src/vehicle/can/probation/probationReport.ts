@@ -19,7 +19,11 @@ export interface ProbationReport {
   latePolls: number;
 }
 
-export function probationReportAttributes(report: ProbationReport): ReportAttributes {
+export function probationReportAttributes(
+  report: ProbationReport,
+  protocol: string,
+  adapterModel: string,
+): ReportAttributes {
   const { outcome, reason, profile, stats, frames, windows } = report;
   const listening = listeningOf(windows);
   return {
@@ -31,6 +35,8 @@ export function probationReportAttributes(report: ProbationReport): ReportAttrib
     reason: reason ?? '',
     dbc_only: profile.dbcOnly ? 'yes' : 'no',
     speed_from: canSpeedFrom(profile),
+    protocol,
+    adapter_model: adapterModel,
     ids: idRates(profile, frames, listening.seconds),
     scale_pct: percent(stats.scale),
     spread_pct: percent(stats.spread),

@@ -46,6 +46,7 @@ test.each<[string, Car, Expected]>([
     { can: (_, tS) => 45 + 0.4 * Math.sin(tS / 9) },
     [false, 'correlation'],
   ],
+  ['a speed that froze', { can: () => 45.1 }, [false, 'standstill']],
   ['8 km/h while the car stands', { can: kph => kph || 8 }, [false, 'standstill']],
   ['one wheel that is none', { wheels: [0.9, 0.9, 0.9, 1.3] }, [false, 'wheels']],
   ['one wheel 5 % larger', { wheels: [0.987, 0.987, 0.987, 1.039] }, [false, 'wheels']],

@@ -210,8 +210,10 @@ function wheelOffset(pairs: Pair[]): number | null {
 function correlationOf(pairs: Pair[]): number {
   const n = pairs.length;
   if (n < 3) return Number.NaN;
-  const meanObd = pairs.reduce((sum, { obdKph }) => sum + obdKph, 0) / n;
-  const meanCan = pairs.reduce((sum, { canKph }) => sum + canKph, 0) / n;
+  // Counted from the first pair, so that rounding gives no variance to a speed that never varied.
+  const [first] = pairs;
+  const meanObd = first.obdKph + pairs.reduce((sum, { obdKph }) => sum + obdKph - first.obdKph, 0) / n;
+  const meanCan = first.canKph + pairs.reduce((sum, { canKph }) => sum + canKph - first.canKph, 0) / n;
   let [xx, yy, xy] = [0, 0, 0];
   for (const { obdKph, canKph } of pairs) {
     const x = obdKph - meanObd;
@@ -220,7 +222,7 @@ function correlationOf(pairs: Pair[]): number {
     yy += y * y;
     xy += x * y;
   }
-  // 0 / 0 when one of the speeds never varied.
+  // 0 / 0 when one of them never did.
   return xy / Math.sqrt(xx * yy);
 }
 

@@ -93,10 +93,7 @@ export const MAKES: Make[] = [
   },
   {
     make: 'ford',
-    wmi: [
-      ...['1FA', '1FB', '1FC', '1FD', '1FM', '1FT', '2FM', '2FT', '3FA', '3FM', '3FT'],
-      ...['5LM', '1LN', '2LM', '3LN', 'WF0', 'NM0', 'MAJ'],
-    ],
+    wmi: '1FA 1FB 1FC 1FD 1FM 1FT 2FM 2FT 3FA 3FM 3FT 5LM 1LN 2LM 3LN WF0 NM0 MAJ'.split(' '),
     mappings: [
       {
         name: 'ford',
@@ -139,10 +136,7 @@ export const MAKES: Make[] = [
   },
   {
     make: 'honda',
-    wmi: [
-      ...['JHM', 'JHL', 'JH4', '1HG', '2HG', '2HK', '2HJ', '5FN', '5FP', '5J6', '5J8', '19X', '19U'],
-      ...['SHH', 'SHS', '7FA', 'MRH', 'LUC'],
-    ],
+    wmi: 'JHM JHL JH4 1HG 2HG 2HK 2HJ 5FN 5FP 5J6 5J8 19X 19U SHH SHS 7FA MRH LUC'.split(' '),
     mappings: [
       {
         name: 'honda',
@@ -178,10 +172,7 @@ export const MAKES: Make[] = [
   },
   {
     make: 'hyundai',
-    wmi: [
-      ...['KMH', 'KMF', 'KM8', '5NP', '5NM', 'TMA', 'NLH', 'MAL', 'KNA', 'KNC', 'KND', 'KNE'],
-      ...['5XX', '5XY', '3KP', 'U5Y', 'U6Y', 'KMT'],
-    ],
+    wmi: 'KMH KMF KM8 5NP 5NM TMA NLH MAL KNA KNC KND KNE 5XX 5XY 3KP U5Y U6Y KMT'.split(' '),
     mappings: [
       {
         name: 'i30-2014',
@@ -447,10 +438,7 @@ export const MAKES: Make[] = [
   },
   {
     make: 'volkswagen',
-    wmi: [
-      ...['WVW', 'WVG', 'WV1', 'WV2', 'WV3', '1VW', '3VW', '9BW', 'WAU', 'WA1', 'TRU', 'WUA'],
-      ...['VSS', 'TMB', 'XW8', 'LFV', 'LSV'],
-    ],
+    wmi: 'WVW WVG WV1 WV2 WV3 1VW 3VW 9BW WAU WA1 TRU WUA VSS TMB XW8 LFV LSV'.split(' '),
     mappings: [
       {
         name: 'mqb',

@@ -15,11 +15,17 @@ import { type DbcEntry, SIGNALS } from './signalDatabase';
 const MPS_PER: Record<SpeedUnit, number> = { kph: 1 / 3.6, mph: 0.44704, mps: 1 };
 const RAD_PER = { 'deg/s': Math.PI / 180, 'rad/s': 1 };
 
-/** DBC labels in upper case, blanks written as "_". */
-const GEAR_OF_LABEL: Record<string, Gear | undefined> = {
-  ...{ P: 'P', R: 'R', N: 'N', D: 'D', E: 'E', T: 'T', S: 'S', L: 'L', B: 'B' },
-  ...{ PARK: 'P', REVERSE: 'R', NEUTRAL: 'N', DRIVE: 'D', ECO: 'E', MANUAL: 'T', SPORT: 'S', LOW: 'L' },
-  BRAKE: 'B',
+/** What DBC files call the gears, besides their letters. */
+const GEAR_NAMES: Record<Gear, string> = {
+  P: 'PARK',
+  R: 'REVERSE',
+  N: 'NEUTRAL',
+  D: 'DRIVE',
+  E: 'ECO',
+  T: 'MANUAL',
+  S: 'SPORT',
+  L: 'LOW',
+  B: 'BRAKE',
 };
 
 /** Binds a mapping of the makes table to the messages of one DBC file; what the file lacks is left out. */
@@ -130,10 +136,13 @@ export class Resolver {
   private gears({ msg, sig, values }: GearField): Record<number, Gear | undefined> {
     if (values) return values;
     const labels = Object.entries(this.dbc.values?.[`${msg}.${sig}`] ?? {});
-    return Object.fromEntries(
-      labels.map(([raw, label]) => [raw, GEAR_OF_LABEL[label.toUpperCase().replaceAll(' ', '_')]]),
-    );
+    return Object.fromEntries(labels.map(([raw, label]) => [raw, gearOfLabel(label)]));
   }
+}
+
+function gearOfLabel(label: string): Gear | undefined {
+  const text = label.toUpperCase();
+  return (Object.keys(GEAR_NAMES) as Gear[]).find(gear => text === gear || text === GEAR_NAMES[gear]);
 }
 
 function missing(what: string): Error {

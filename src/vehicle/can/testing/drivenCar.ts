@@ -12,39 +12,31 @@ import type { ReportAttributes } from '../carReports';
 /** Two minutes through a town: a stop, a main road with a bend, and a block with corners both ways. */
 const LOOP_S = 120;
 const SPEED_KPH: DriveProfile = [
-  ...([
-    [0, 0],
-    [18, 0],
-    [38, 60],
-    [58, 60],
-    [66, 30],
-    [90, 30],
-  ] as DriveProfile),
-  ...([
-    [98, 50],
-    [108, 50],
-    [118, 0],
-    [120, 0],
-  ] as DriveProfile),
+  [0, 0],
+  [18, 0],
+  [38, 60],
+  [58, 60],
+  [66, 30],
+  [90, 30],
+  [98, 50],
+  [108, 50],
+  [118, 0],
+  [120, 0],
 ];
 /** Positive to the left. */
 const YAW_RADPS: DriveProfile = [
-  ...([
-    [42, 0],
-    [44, 0.1],
-    [50, 0.1],
-    [52, 0],
-    [68, 0],
-    [69, -0.25],
-    [76, -0.25],
-    [77, 0],
-  ] as DriveProfile),
-  ...([
-    [80, 0],
-    [81, 0.25],
-    [86, 0.25],
-    [87, 0],
-  ] as DriveProfile),
+  [42, 0],
+  [44, 0.1],
+  [50, 0.1],
+  [52, 0],
+  [68, 0],
+  [69, -0.25],
+  [76, -0.25],
+  [77, 0],
+  [80, 0],
+  [81, 0.25],
+  [86, 0.25],
+  [87, 0],
 ];
 
 export interface Motion {
@@ -91,7 +83,12 @@ export async function driveCar(vin: string, messages: CarMessage[], memory = new
     sensors: { imu },
     nowUs: time.nowUs,
     store,
-    reports: { on: () => true, scope: () => 'stn|dev', send: (_, attributes) => reports.push(attributes) },
+    reports: {
+      on: () => true,
+      adapterModel: () => 'stn',
+      scope: () => 'stn|dev',
+      send: (_, attributes) => reports.push(attributes),
+    },
     note: text => notes.push(text),
   });
   time.every(STEP_MS, () => {

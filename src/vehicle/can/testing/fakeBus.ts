@@ -36,6 +36,7 @@ export function fakeBus(vin: string | null) {
   };
   const bus: CarBus = {
     vin: () => car.vin,
+    protocol: () => '6',
     emulated: () => car.emulated,
     engineRunning: () => car.engineRunning,
     moving: () => car.moving,
@@ -63,6 +64,7 @@ export function fakeBus(vin: string | null) {
       note: (text: string) => void car.notes.push(text),
       reports: {
         on: () => car.reportsOn,
+        adapterModel: () => 'stn',
         scope: () => 'stn|dev',
         send: (_: string, attributes: ReportAttributes) => void car.reports.push(attributes),
       },
