@@ -68,6 +68,8 @@ const PLACES: { color: string; icons: Record<string, string> }[] = [
   },
 ];
 
+const ARROW = 'M3 9.5H15M11 5.5L15 9.5L11 13.5';
+
 interface Icon {
   name: string;
   svg: string;
@@ -81,9 +83,12 @@ const icons: Icon[] = [
   ),
   { name: 'place', svg: '<circle cx="9.5" cy="9.5" r="4" fill="#667085" stroke="#fff" stroke-width="1.5"/>' },
   {
-    // Points along the line that it is drawn on.
+    // Points along the line that it is drawn on. The white edge keeps it visible on the dark map's streets.
     name: 'arrow',
-    svg: '<path d="M3 9.5H15M11 5.5L15 9.5L11 13.5" fill="none" stroke="#6b7280" stroke-width="1.6"/>',
+    svg: `<g fill="none">
+      <path d="${ARROW}" stroke="#fff" stroke-width="4.4"/>
+      <path d="${ARROW}" stroke="#4b5563" stroke-width="1.8"/>
+    </g>`,
   },
   {
     name: 'shield',

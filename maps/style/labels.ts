@@ -19,6 +19,7 @@ const BY_RANK: ExpressionSpecification = ['coalesce', ['get', 'rank'], 99];
 
 export function labelLayers(): LayerSpecification[] {
   return [
+    houseNumbers(),
     oneWayArrows(),
     ...waterNames(),
     streetNames('road_label_minor', ['minor', 'service', 'track'], 14, { 14: 12, 16: 15, 18: 18 }),
@@ -35,6 +36,21 @@ export function labelLayers(): LayerSpecification[] {
   ];
 }
 
+/** The app draws the route right below this layer, and near the car it puts numbers of its own in its place. */
+function houseNumbers(): LayerSpecification {
+  return layer('symbol', 'housenumber', 'housenumber', {
+    minzoom: 16,
+    layout: {
+      'text-field': ['get', 'housenumber'],
+      'text-font': REGULAR,
+      'text-size': ['interpolate', ['linear'], ['zoom'], 16, 10, 18, 12, 20, 14],
+      // Far out, a few numbers tell which way they run.
+      'text-padding': ['interpolate', ['linear'], ['zoom'], 16, 30, 17, 8, 18, 2],
+    },
+    paint: { 'text-color': '#6b645a', 'text-halo-color': 'rgba(255,255,255,0.6)', 'text-halo-width': 1 },
+  });
+}
+
 function oneWayArrows(): LayerSpecification {
   return layer('symbol', 'road_one_way', 'transportation', {
     minzoom: 16,
@@ -48,10 +64,9 @@ function oneWayArrows(): LayerSpecification {
       'icon-image': 'arrow',
       'icon-rotate': ['case', ['==', ['get', 'oneway'], -1], 180, 0],
       'icon-rotation-alignment': 'map',
-      'icon-size': growing({ 16: 0.7, 19: 1.2 }),
+      'icon-size': growing({ 16: 0.75, 19: 1.3 }),
       'icon-padding': 0,
     },
-    paint: { 'icon-opacity': 0.8 },
   });
 }
 
@@ -145,7 +160,7 @@ function poi(id: string, minzoom: number, filter: ExpressionFilterSpecification)
       'text-size': 11.5,
       'text-anchor': 'top',
       'text-offset': [0, 0.9],
-      'text-max-width': 8,
+      'text-max-width': 9,
       'text-optional': true,
       'text-padding': 6,
       // Far out, one filling station speaks for its neighbours.
@@ -190,7 +205,7 @@ function places(): LayerSpecification[] {
     { id: 'label_suburb', classes: ['suburb'], from: 11, until: 15, size: { 11: 12.5, 15: 15 } },
     { id: 'label_village', classes: ['village'], from: 10, until: 16, size: { 10: 12, 15: 17 } },
     { id: 'label_town', classes: ['town'], from: 7, until: 16, size: { 7: 12, 14: 20 } },
-    { id: 'label_city', classes: ['city'], from: 4, until: 15, size: { 4: 12, 8: 16, 14: 26 }, font: BOLD },
+    { id: 'label_city', classes: ['city'], from: 4, until: 14, size: { 4: 12, 8: 16, 13: 22 }, font: BOLD },
   ];
   return [
     ...settlements.map(settlement),

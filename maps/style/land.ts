@@ -12,10 +12,13 @@ const SAND = '#f3e9c9';
 const WATER = '#a6cdee';
 const BUILDING = '#dcd6ca';
 const BUILDING_EDGE = '#c9c1b3';
+/** Through the glass of raised buildings it looks like `BUILDING`. */
+const BUILDING_GLASS = '#d1cabb';
 const PAVED = '#ffffff';
 
-/** From this zoom on buildings rise, and the flat ones end. */
-const RAISED_ZOOM = 15;
+/** Buildings rise from one zoom to the next; there the flat ones end, which would show through the walls. */
+const RISING_ZOOM = 15;
+const RISEN_ZOOM = 16;
 
 export function landLayers(): LayerSpecification[] {
   return [
@@ -75,7 +78,7 @@ export function landLayers(): LayerSpecification[] {
     }),
     layer('fill', 'building', 'building', {
       minzoom: 13,
-      maxzoom: RAISED_ZOOM,
+      maxzoom: RISEN_ZOOM,
       paint: {
         'fill-color': BUILDING,
         'fill-outline-color': BUILDING_EDGE,
@@ -86,25 +89,17 @@ export function landLayers(): LayerSpecification[] {
 }
 
 export function raisedBuildings(): LayerSpecification {
-  const rising = (property: string) =>
-    [
-      'interpolate',
-      ['linear'],
-      ['zoom'],
-      RAISED_ZOOM,
-      0,
-      RAISED_ZOOM + 1,
-      ['coalesce', ['get', property], 0],
-    ] as never;
+  const rising = (value: unknown) =>
+    ['interpolate', ['linear'], ['zoom'], RISING_ZOOM, 0, RISEN_ZOOM, value] as never;
   return layer('fill-extrusion', 'building-3d', 'building', {
-    minzoom: RAISED_ZOOM,
+    minzoom: RISING_ZOOM,
     filter: all(['!=', ['get', 'hide_3d'], true]),
     paint: {
-      'fill-extrusion-color': BUILDING,
-      'fill-extrusion-height': rising('render_height'),
-      'fill-extrusion-base': rising('render_min_height'),
+      'fill-extrusion-color': BUILDING_GLASS,
+      'fill-extrusion-height': rising(['coalesce', ['get', 'render_height'], 0]),
+      'fill-extrusion-base': rising(['coalesce', ['get', 'render_min_height'], 0]),
       // Streets behind houses stay visible on a tilted map.
-      'fill-extrusion-opacity': 0.65,
+      'fill-extrusion-opacity': rising(0.65),
     },
   });
 }

@@ -10,6 +10,7 @@ import { describeLine } from './lines';
 import { namesOf } from './names';
 import { describePlace, describePoint } from './points';
 import { rankPois } from './rank';
+import { withRoomForName } from './room';
 
 /** Everything of an extract that the map shows within a box, in the order in which it is drawn. */
 export function collectFeatures(extract: Extract, box: Box): TileFeature[] {
@@ -23,7 +24,7 @@ export function collectFeatures(extract: Extract, box: Box): TileFeature[] {
   const clip = clipper(box);
   const features = found.flatMap(feature => {
     const geometry = clip(feature.geometry);
-    return geometry ? [{ ...feature, geometry }] : [];
+    return geometry ? [withRoomForName({ ...feature, geometry }, box)] : [];
   });
   rankPois(features);
   return drawingOrder(features);

@@ -29,6 +29,6 @@ test('only names that say something new are kept', () => {
     'name:uk': 'Одеса',
     'name:latin': 'Odesa',
   });
-  expect(kept({ name: 'Lidl' })).toEqual({ name: 'Lidl' });
+  expect(kept({ name: 'Nova  Poshta' })).toEqual({ name: 'Nova Poshta' });
   expect(kept({ highway: 'primary' })).toEqual({});
 });

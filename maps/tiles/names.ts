@@ -28,7 +28,7 @@ const STAND_INS: Record<string, string> = { ʼ: '’', ș: 'ş', ț: 'ţ', Ș: '
 
 /** The map's glyphs lack the apostrophe letter and the Romanian commas below; their twins look the same. */
 export function drawable(text: string): string {
-  return text.replace(/[ʼșțȘȚ]/g, letter => STAND_INS[letter]);
+  return text.replace(/\s+/g, ' ').replace(/[ʼșțȘȚ]/g, letter => STAND_INS[letter]);
 }
 
 // The table of Ukraine's road signs and passports (Cabinet of Ministers, resolution 55 of 2010), and the

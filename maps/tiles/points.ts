@@ -12,10 +12,10 @@ export const POI_CLASSES: [poiClass: string, tags: Record<string, string[]>][] =
   ['bus', { amenity: ['bus_station'], highway: ['bus_stop'] }],
   ['ferry_terminal', { amenity: ['ferry_terminal'] }],
   ['parking', { amenity: ['parking'] }],
-  ['police', { amenity: ['police'] }],
   ['pharmacy', { amenity: ['pharmacy'] }],
   ['park', { leisure: ['park'] }],
   ['stadium', { leisure: ['stadium'] }],
+  ['police', { amenity: ['police'] }],
   ['town_hall', { amenity: ['townhall', 'courthouse'] }],
   ['museum', { tourism: ['museum', 'gallery'] }],
   ['theatre', { amenity: ['theatre', 'arts_centre'] }],
@@ -65,6 +65,9 @@ const PLACES: Record<string, number> = {
 
 const DETAIL_ZOOM = 14;
 
+/** Letters that fit three lines under an icon. Longer names would cover the street; the search has them. */
+const LONGEST_POI_NAME = 40;
+
 /** What a node, or the middle of an area, is as a point. */
 export function describePoint(tags: Tags): Described[] {
   const described: Described[] = [];
@@ -106,11 +109,13 @@ function describePoi(tags: Tags): Described | null {
   if (!key) return null;
   const { poiClass, importance } = POI_BY_TAG.get(`${key}=${tags[key]}`)!;
   const subclass = tags.railway === 'station' && tags.station === 'subway' ? 'subway' : tags[key];
+  const names = namesOf(tags);
+  const fits = (names.name?.length ?? 0) <= LONGEST_POI_NAME;
   const isStation = ['station', 'halt', 'subway'].includes(subclass);
   return {
     layer: 'poi',
     // The importance becomes a rank among the neighbours once they are known.
-    properties: { ...namesOf(tags), class: poiClass, subclass, rank: importance },
+    properties: { ...(fits && names), class: poiClass, subclass, rank: importance },
     minZoom: isStation ? 12 : poiClass === 'fuel' ? 13 : DETAIL_ZOOM,
   };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { hexRgb, tintDarkStyle } from './mapDark';
+import { tintDarkStyle } from './mapDark';
 import type { StyleLayer } from './mapStyle';
 
 const white = 'hsla(0, 0%, 100%, 1)';
@@ -73,8 +73,4 @@ test.each<[type: string, id: string, paint: object, dark: object]>([
   const tinted = tintDarkStyle({ layers: [light] });
   expect(tinted.layers[0].paint).toEqual(dark);
   expect(light.paint).toEqual(paint);
-});
-
-test('a palette colour that is none is named', () => {
-  expect(() => hexRgb('dusk')).toThrow('Bad palette color: dusk');
 });

@@ -1,12 +1,5 @@
+import { blend, colorText, type Hsla, paletteColor, parseColor } from './mapColors';
 import { type MapStyle, type StyleLayer, withLayers } from './mapStyle';
-
-/** Hue in degrees; saturation, lightness and alpha from 0 to 1. */
-export interface Hsla {
-  h: number;
-  s: number;
-  l: number;
-  a: number;
-}
 
 type Recolor = (color: Hsla) => Hsla;
 type Paint = Record<string, unknown>;
@@ -143,10 +136,7 @@ function land(color: Hsla): Hsla {
     ? [DARK_PALETTE.park, DARK_PALETTE.wood]
     : [DARK_PALETTE.ground, DARK_PALETTE.landuse];
   const t = Math.min(1, Math.max(0, green ? (0.86 - color.l) * 4 : (0.97 - color.l) * 5));
-  const a = hexRgb(from);
-  const b = hexRgb(to);
-  const [red, green8, blue] = a.map((channel, i) => Math.round(channel + (b[i] - channel) * t));
-  return { ...rgbToHsl(red, green8, blue), a: color.a };
+  return { ...paletteColor(blend(from, to, t)), a: color.a };
 }
 
 /** Always this colour, as transparent as the style's own one. */
@@ -168,53 +158,4 @@ function recolor(value: unknown, color: Recolor): unknown {
   if (Array.isArray(value)) return value.map(part => recolor(part, color));
   const parsed = typeof value === 'string' ? parseColor(value) : null;
   return parsed ? colorText(color(parsed)) : value;
-}
-
-/** Reads hex, rgb() and hsl() colours; anything else (names, operators, property names) is null. */
-export function parseColor(text: string): Hsla | null {
-  const trimmed = text.trim();
-  const hex = /^#([0-9a-f]{3,8})$/i.exec(trimmed)?.[1];
-  if (hex) {
-    const digits = hex.length <= 4 ? hex.replace(/./g, '$&$&') : hex;
-    const [red, green, blue, alpha] = [0, 2, 4, 6].map(at => Number.parseInt(digits.slice(at, at + 2), 16));
-    return { ...rgbToHsl(red, green, blue), a: digits.length === 8 ? alpha / 255 : 1 };
-  }
-  const [, model, list] = /^(rgb|hsl)a?\((.*)\)$/i.exec(trimmed) ?? [];
-  if (!model) return null;
-  const [x, y, z, a = 1] = list.split(',').map(Number.parseFloat);
-  return model.toLowerCase() === 'rgb' ? { ...rgbToHsl(x, y, z), a } : { h: x, s: y / 100, l: z / 100, a };
-}
-
-function colorText({ h, s, l, a }: Hsla): string {
-  const lightness = Math.min(1, Math.max(0, l));
-  return `hsla(${Math.round(h)}, ${Math.round(s * 100)}%, ${Math.round(lightness * 100)}%, ${a})`;
-}
-
-/** Red, green and blue from 0 to 255, unrounded. */
-export function hexRgb(text: string): [red: number, green: number, blue: number] {
-  const { h, s, l } = paletteColor(text);
-  const a = s * Math.min(l, 1 - l);
-  const channel = (n: number) => {
-    const k = (n + h / 30) % 12;
-    return (l - a * Math.max(-1, Math.min(k - 3, 9 - k, 1))) * 255;
-  };
-  return [channel(0), channel(8), channel(4)];
-}
-
-function paletteColor(text: string): Hsla {
-  const color = parseColor(text);
-  if (!color) throw new Error(`Bad palette color: ${text}`);
-  return color;
-}
-
-function rgbToHsl(red: number, green: number, blue: number): { h: number; s: number; l: number } {
-  const [r, g, b] = [red / 255, green / 255, blue / 255];
-  const max = Math.max(r, g, b);
-  const min = Math.min(r, g, b);
-  const l = (max + min) / 2;
-  if (max === min) return { h: 0, s: 0, l };
-  const d = max - min;
-  const s = l > 0.5 ? d / (2 - max - min) : d / (max + min);
-  const sixth = max === r ? (g - b) / d + (g < b ? 6 : 0) : max === g ? (b - r) / d + 2 : (r - g) / d + 4;
-  return { h: sixth * 60, s, l };
 }

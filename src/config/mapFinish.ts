@@ -1,6 +1,7 @@
+import type { Scheme } from '../theme/palette';
 import { tintDarkStyle } from './mapDark';
 import { withBlackLabels, withLabelLanguage, withStreetLabels } from './mapLabels';
-import type { ColorScheme, MapStyle } from './mapStyle';
+import type { MapStyle } from './mapStyle';
 import { type WorldOutline, withWorld } from './mapWorld';
 
 /** The data credit in one line, for the app's own screens. */
@@ -12,7 +13,7 @@ export const MAP_ATTRIBUTION =
   '<a href="https://openmaptiles.org/">© OpenMapTiles</a>';
 
 export interface StyleWishes {
-  scheme: ColorScheme;
+  scheme: Scheme;
   /** What lies outside the region; null leaves the map empty there. */
   world: WorldOutline | null;
   /** Left out where only the colours matter. */

@@ -158,6 +158,6 @@ export function labelName(language: string): unknown[] {
   return ['coalesce', ...names.map(name => ['get', name])];
 }
 
-function isOneOf(property: string, values: string[]): unknown[] {
+export function isOneOf(property: string, values: string[]): unknown[] {
   return ['in', ['get', property], ['literal', values]];
 }

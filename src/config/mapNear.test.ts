@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { destinationAtBearing } from '../nav/geo/geodesy';
-import { entranceArea, nearFilter, nearOpacity, nearPoint } from './mapNear';
+import { entranceArea, entranceFeatures, nearFilter, nearHouses, nearOpacity, nearPoint } from './mapNear';
 
 const car = { lat: 46.4448, lon: 30.7464 };
 
@@ -34,4 +34,29 @@ test('entrances are looked up for twice the view and kept while it moves within'
   }
   const [, south, , north] = entranceArea(null, [30, 50, 30.2, 50.2], 15)!;
   expect(north - south).toBeCloseTo(0.06);
+});
+
+test('house numbers fade with their distance from the car', () => {
+  const houses = [100, 250, 285, 319].map(distanceM => ({
+    house: String(distanceM),
+    ...destinationAtBearing(car, 2, distanceM),
+  }));
+  const shown = nearHouses({ housesNear: (_, radiusM) => (radiusM === 320 ? houses : []) }, car)!;
+  expect(shown.features.map(({ properties }) => [properties.n, properties.o.toFixed(2)])).toEqual([
+    ['100', '1.00'],
+    ['250', '1.00'],
+    ['285', '0.50'],
+    ['319', '0.01'],
+  ]);
+  expect(shown.features[0].geometry.coordinates).toEqual([houses[0].lon, houses[0].lat]);
+  expect(nearHouses(null, car)).toBeNull();
+});
+
+test('a door without a label is one with an empty label', () => {
+  const doors = [
+    { ref: '12', ...car },
+    { ref: null, ...car },
+  ];
+  const shown = entranceFeatures({ entrancesIn: () => doors }, [30, 46, 31, 47])!;
+  expect(shown.features.map(({ properties }) => properties.r)).toEqual(['12', '']);
 });

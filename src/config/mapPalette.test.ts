@@ -1,17 +1,5 @@
 import { expect, test } from 'vitest';
-import { cssToHex, FALLBACK_PALETTE, stylePalette, valueAt } from './mapPalette';
-
-test.each([
-  ['hsla(35,8%,85%,0.9)', '#DCD9D6'],
-  ['hsl(30,8%,27%)', '#4A453F'],
-  ['hsl(-30,100%,50%)', '#FF0080'],
-  [' rgba(158, 189, 255, 0.5) ', '#9EBDFF'],
-  ['#fea8', '#FFEEAA'],
-  ['transparent', null],
-  ['rgb(1,2)', null],
-])('%s as hex', (text, hex) => {
-  expect(cssToHex(text)).toBe(hex);
-});
+import { FALLBACK_PALETTE, stylePalette, valueAt } from './mapPalette';
 
 test.each([
   [['interpolate', ['linear'], ['zoom'], 12, '#aaa', 16, '#bbb', 18, '#ccc'], '#bbb'],

@@ -1,5 +1,7 @@
+import type { Scheme } from '../theme/palette';
+import { blend, cssToHex } from './mapColors';
 import { DARK_PALETTE } from './mapDark';
-import type { ColorScheme, MapStyle } from './mapStyle';
+import type { MapStyle } from './mapStyle';
 
 /** The key colours of a finished style, for drawings that should look like the map. "#" and six digits each. */
 export interface MapPalette {
@@ -27,7 +29,7 @@ const PLACES: [key: keyof MapPalette, layer: string, property: string][] = [
 ];
 
 /** For as long as no map is installed. */
-export const FALLBACK_PALETTE: Record<ColorScheme, MapPalette> = {
+export const FALLBACK_PALETTE: Record<Scheme, MapPalette> = {
   light: {
     land: '#F8F4F0',
     building: '#DCD9D6',
@@ -87,53 +89,4 @@ function lastStop(base: unknown, stops: unknown[], zoom: number): unknown {
     if (typeof stop === 'number' && stop <= zoom) found = stops[i + 1];
   }
   return found;
-}
-
-export function cssToHex(text: string): string | null {
-  const trimmed = text.trim().toLowerCase();
-  const hex = /^#([0-9a-f]{3,8})$/.exec(trimmed)?.[1];
-  if (hex) {
-    const digits = hex.length <= 4 ? hex.replace(/./g, '$&$&') : hex;
-    return hexText([0, 2, 4].map(at => Number.parseInt(digits.slice(at, at + 2), 16)));
-  }
-  const [, model, list] = /^(rgb|hsl)a?\((.*)\)$/.exec(trimmed) ?? [];
-  if (!model) return null;
-  const parts = list.split(',').slice(0, 3).map(Number.parseFloat);
-  return hexText(model === 'rgb' ? parts : hslToRgb(parts));
-}
-
-function hslToRgb([h, s, l]: number[]): number[] {
-  const c = (1 - Math.abs((2 * l) / 100 - 1)) * (s / 100);
-  const turn = ((h % 360) + 360) % 360;
-  const x = c * (1 - Math.abs(((turn / 60) % 2) - 1));
-  const m = l / 100 - c / 2;
-  const sectors = [
-    [c, x, 0],
-    [x, c, 0],
-    [0, c, x],
-    [0, x, c],
-    [x, 0, c],
-    [c, 0, x],
-  ];
-  return (sectors[Math.floor(turn / 60)] ?? [Number.NaN]).map(value => (value + m) * 255);
-}
-
-/** The colour t of the way from one six-digit colour to another. */
-export function blend(from: string, to: string, t: number): string {
-  const channels = [1, 3, 5].map(at => {
-    const a = Number.parseInt(from.slice(at, at + 2), 16);
-    const b = Number.parseInt(to.slice(at, at + 2), 16);
-    return a + (b - a) * t;
-  });
-  return hexText(channels)!;
-}
-
-function hexText(channels: number[]): string | null {
-  if (channels.length < 3 || !channels.every(Number.isFinite)) return null;
-  const digits = channels.map(channel =>
-    Math.round(Math.min(255, Math.max(0, channel)))
-      .toString(16)
-      .padStart(2, '0'),
-  );
-  return `#${digits.join('').toUpperCase()}`;
 }

@@ -29,8 +29,6 @@ export interface StyleLayer {
   [member: string]: unknown;
 }
 
-export type ColorScheme = 'light' | 'dark';
-
 export function withLayers(style: MapStyle, change: (layer: StyleLayer) => StyleLayer): MapStyle {
   return { ...style, layers: style.layers.map(change) };
 }

@@ -100,13 +100,13 @@ function VoiceVolume() {
 
 function CarRows() {
   const { t } = useT();
-  const { ok, warn } = usePalette();
+  const { ok, bad } = usePalette();
   return (
     <ScreenSection title={t('vehicle')}>
       <ScreenRow labelKey="carState" value={t('carRunning')} valueColor={ok.c} />
       <ScreenRow labelKey="carSpeed" value={`43 ${t('speed')}`} />
       <ScreenRow labelKey="turnsFrom" value={t('turnsFromPhone')} />
-      <ScreenRow labelKey="lastError" value={t('adapterSilent')} valueColor={warn.c} />
+      <ScreenRow labelKey="lastError" value={t('adapterSilent')} valueColor={bad.c} />
     </ScreenSection>
   );
 }

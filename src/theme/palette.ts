@@ -1,4 +1,4 @@
-import { useColorScheme } from '../platform/display';
+import { type ColorScheme, useColorScheme } from '../platform/display';
 
 /** A status colour: `c` itself, `a` a translucent wash of it, `fg` for what is drawn on a `c` surface. */
 export interface Tone {
@@ -9,7 +9,7 @@ export interface Tone {
 
 export type ToneName = 'ok' | 'warn' | 'bad' | 'idle';
 
-export type Scheme = 'light' | 'dark';
+export type Scheme = ColorScheme;
 
 export interface Palette extends Record<ToneName, Tone> {
   /** Full screens: splash, onboarding, map. */

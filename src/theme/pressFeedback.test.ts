@@ -44,3 +44,18 @@ test('a press does not count for the next touch', () => {
   touch(10, { press: false });
   expect(moves.at(-1)?.startsAt).toBe(210);
 });
+
+test('a release does not undo the look of a touch that follows at once', () => {
+  const targets: number[] = [];
+  const deferred: (() => void)[] = [];
+  const feedback = pressFeedback(
+    () => 0,
+    target => targets.push(target),
+    run => deferred.push(run),
+  );
+  feedback.pressIn();
+  feedback.pressOut();
+  feedback.pressIn();
+  for (const run of deferred) run();
+  expect(targets).toEqual([1, 1]);
+});

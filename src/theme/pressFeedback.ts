@@ -16,10 +16,12 @@ export function pressFeedback(
   defer: (run: () => void) => void = queueMicrotask,
 ) {
   let pressedInAt = 0;
+  let touched = false;
   let pressed = false;
   return {
     pressIn() {
       pressedInAt = nowMs();
+      touched = true;
       pressed = false;
       animate(1, PRESS_IN_MS, 0);
     },
@@ -27,7 +29,11 @@ export function pressFeedback(
       pressed = true;
     },
     pressOut() {
-      defer(() => animate(0, PRESS_OUT_MS, pressed ? holdLeft(pressedInAt, nowMs()) : 0));
+      touched = false;
+      defer(() => {
+        // A quick second touch has its own look by now.
+        if (!touched) animate(0, PRESS_OUT_MS, pressed ? holdLeft(pressedInAt, nowMs()) : 0);
+      });
     },
   };
 }

@@ -23,6 +23,7 @@ export function sectionRows(
   const rows = Children.toArray(children).filter(isValidElement);
   return rows.map((row, i) => ({ row, slot: { first: i === 0, last: i === rows.length - 1, ...section } }));
 }
+
 const RADII = [
   'borderRadius',
   'borderTopLeftRadius',
