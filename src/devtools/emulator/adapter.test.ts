@@ -104,7 +104,11 @@ test('the ECU of a K-line car is held by its last session', async () => {
     '0100/SEARCHING.../UNABLE TO CONNECT 1500',
   ]);
   await time.run(5000);
-  expect((await talk('ATE0 010D'))[1]).toBe('SEARCHING.../41 0D 00 1620');
+  expect((await talk('ATE0 010D ATSP0 010D')).slice(1)).toEqual([
+    'SEARCHING.../41 0D 00 1620',
+    'OK 5',
+    'SEARCHING.../UNABLE TO CONNECT 1500',
+  ]);
 });
 
 test('the monitor streams the bus until any command stops it', async () => {

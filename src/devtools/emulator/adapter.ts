@@ -198,6 +198,7 @@ export class Elm327Emulator implements LinkTransport {
   }
 
   dropLink(reason = 'emulated link loss'): void {
+    if (!this.connected) return;
     this.connected = false;
     this.linkLost.emit(reason);
   }

@@ -2,13 +2,14 @@ import { expect, test } from 'vitest';
 import type { CanWindow } from '../../vehicle/monitor/frames';
 import { driveWith } from './linkRig';
 import { MAZDA_BROADCAST } from './mazdaFrames';
-import { type EmulatorProfile, STN_PROFILE } from './profiles';
+import { type BroadcastMessage, type EmulatorProfile, STN_PROFILE } from './profiles';
 
+const STN_ON_CAN = { ...STN_PROFILE, broadcast: MAZDA_BROADCAST };
 const IDS = MAZDA_BROADCAST.map(({ id }) => id);
 
 /** Under way with the CAN bus being heard between polls. */
 async function listen(profile: Partial<EmulatorProfile> = {}, ids = IDS) {
-  const rig = await driveWith({ ...STN_PROFILE, broadcast: MAZDA_BROADCAST, ...profile });
+  const rig = await driveWith({ ...STN_ON_CAN, ...profile });
   const windows: CanWindow[] = [];
   rig.link.onCanWindow(window => windows.push(window));
   rig.link.setCanShadow(ids);
@@ -64,6 +65,18 @@ test('CAN speed takes over while it flows, and hands back to OBD', async () => {
   expect(sources.filter(source => source === 'can')).toHaveLength(1);
 });
 
+test('without CAN speed the polls step aside now and then, to let the bus be heard', async () => {
+  const { link, time } = await listen();
+  const timesMs: number[] = [];
+  link.onSpeed(({ txUs }) => timesMs.push(txUs / 1000));
+  await time.run(60_000);
+  const gapsMs = timesMs.slice(1).map((ms, i) => ms - timesMs[i]);
+  const asideMs = gapsMs.filter(gap => gap > 1000);
+  expect(asideMs.length).toBeGreaterThan(4);
+  expect(asideMs.length).toBeLessThan(7);
+  expect(Math.max(...asideMs)).toBeLessThan(1800);
+});
+
 test('a standing car keeps being asked, whatever CAN says', async () => {
   const { adapter, time, canSpeed } = await listen();
   adapter.setVehicle({ speedKph: 0 });
@@ -105,6 +118,54 @@ test('a freeze in the monitor on the road: the adapter is brought back, and its 
   expect(link.getSnapshot()).toMatchObject({ canOff: null, canShadow: { failure: null } });
 });
 
+test('new firmware may listen again, and a freeze while parked is not held against any', async () => {
+  const { adapter, link, time } = await listen();
+  adapter.freezeInMonitor();
+  await time.run(20_000);
+  expect(link.getSnapshot().canOff).toBe('firmware');
+  adapter.profile.stn = 'STN2255 v5.11.0';
+  adapter.dropLink();
+  await time.run(20_000);
+  expect(link.getSnapshot().canOff).toBeNull();
+
+  adapter.setVehicle({ speedKph: 0 });
+  await time.run(5000);
+  adapter.freezeInMonitor();
+  await time.run(20_000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', canOff: null, canShadow: { failure: null } });
+});
+
+test('a bus that was silent at first is tested again', async () => {
+  const broadcast: BroadcastMessage[] = [];
+  const { adapter, link, time, toldOfCan } = await driveWith({ ...STN_PROFILE, broadcast });
+  adapter.setVehicle({ speedKph: 0 });
+  link.setCanShadow(IDS);
+  await time.run(30_000);
+  expect(toldOfCan().at(-1)).toMatch(/no verdict$/);
+  broadcast.push(...MAZDA_BROADCAST);
+  await time.run(25_000);
+  expect(toldOfCan()).toEqual([]);
+  await time.run(15_000);
+  expect(toldOfCan().at(-1)).toMatch(/opens by ATCRA from now on$/);
+});
+
+test('a frozen adapter that comes round is set up again; its words stay on the phone', async () => {
+  const { adapter, link, time, told } = await listen();
+  const frozen: (string | undefined)[] = [];
+  link.onLinkEvent(({ type, fullDetail }) => {
+    if (type === 'reinit') adapter.powerOn();
+    if (type === 'frozen') frozen.push(fullDetail);
+  });
+  adapter.freezeInMonitor();
+  await time.run(10_000);
+  expect(told()).toEqual([
+    'reinit: adapter silent in the CAN monitor',
+    'frozen: ATI answered 1 s after the silent stop: 1 line (12)',
+    'initialized: 6 010D1',
+  ]);
+  expect(frozen).toEqual(['ATI answered 1 s after the silent stop: "ELM327 v1.4b\\r\\r>"']);
+});
+
 test('an adapter that lost its power in the monitor is waited for', async () => {
   const { adapter, time, told, reach } = await listen();
   adapter.powerOffInMonitor();
@@ -143,6 +204,31 @@ test('parking does not wear out the listening', async () => {
   }
   expect(toldOfCan()).toEqual([]);
   expect(link.getSnapshot().canShadow).toMatchObject({ failure: null });
+});
+
+test.each<[string, (rig: Awaited<ReturnType<typeof driveWith>>) => void]>([
+  [
+    'new ids are wanted',
+    ({ link }) => {
+      link.setCanShadow(null);
+      link.setCanShadow(IDS.slice(1));
+    },
+  ],
+  ['the link is lost', ({ adapter }) => adapter.dropLink()],
+])('whenever %s, listening starts anew and clean', async (_, disturb) => {
+  for (let delayMs = 0; delayMs < 3000; delayMs += 70) {
+    const rig = await driveWith(STN_ON_CAN);
+    rig.link.setCanShadow(IDS);
+    await rig.time.run(delayMs);
+    disturb(rig);
+    await rig.time.run(8000);
+    const trouble = rig.told().filter(event => /unsolicited|failed/.test(event));
+    expect([delayMs, trouble]).toEqual([delayMs, []]);
+    expect(rig.toldOfCan().at(-1)).toMatch(
+      /^filter test: setup \d\d, pinned 0, .* opens by ATCRA from now on$/,
+    );
+    expect(rig.link.getSnapshot().canShadow).toMatchObject({ failure: null, garbled: 0 });
+  }
 });
 
 test('ids that the car does not send end the listening with a reason, and the polls go on', async () => {

@@ -117,6 +117,41 @@ test('the link lost again while it is being restored', async () => {
   ]);
 });
 
+test('a link that comes back without its adapter is tried ever more rarely, and never given up', async () => {
+  const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE);
+  const failedS: number[] = [];
+  link.onLinkEvent(({ type, tUs }) => {
+    if (type === 'probe-failed') failedS.push(Math.round(tUs / 1e6));
+  });
+  adapter.freeze(false);
+  adapter.dropLink();
+  await time.run(200_000);
+  expect(told()).toContain('probe-failed: reset, reconnecting');
+  expect(link.getSnapshot()).toMatchObject({ link: 'probing', error: null });
+  const probeS = failedS[1] - failedS[0] - 1;
+  const waitsS = failedS.slice(1).map((second, i) => second - failedS[i] - probeS);
+  expect(waitsS.slice(0, 7)).toEqual([1, 2, 4, 8, 16, 30, 30]);
+  adapter.powerOn();
+  await reach('polling', 60_000);
+});
+
+test('a car on another protocol is searched for at every fourth probe', async () => {
+  const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE);
+  // The adapter was plugged into another car, whose ignition is still off.
+  adapter.profile.carProtocol = 8;
+  adapter.setVehicle({ ignition: false });
+  adapter.dropLink();
+  await reach('standby');
+  adapter.log.length = 0;
+  await time.run(50_000);
+  const search = 'ATSP0 0100 ATSP6';
+  expect(adapter.log.join(' ')).toMatch(`0100 0100 0100 ${search} 0100 0100 0100 ${search}`);
+  adapter.setVehicle({ ignition: true });
+  await reach('polling');
+  expect(told()).toContain('protocol-search: protocol 6 failed; 8 answered');
+  expect(link.getSnapshot()).toMatchObject({ protocolSearch: false, vehicle: { protocol: '8' } });
+});
+
 test('a link lost in standby is restored at once, by one connection', async () => {
   const { adapter, time, told, reach } = await driveWith(GENUINE_PROFILE);
   adapter.setVehicle({ ignition: false, rpm: 0, speedKph: 0 });
@@ -144,6 +179,8 @@ test('a silent adapter is reopened on the road', async () => {
     'link-lost: adapter silent',
     'engine unknown',
   ]);
+  // One attempt at a warm start: on the road every second without a speed counts.
+  expect(adapter.log.filter(command => command === 'ATWS')).toHaveLength(1);
 });
 
 test('an adapter that refuses the poll it took before is set up again', async () => {
@@ -154,17 +191,22 @@ test('an adapter that refuses the poll it took before is set up again', async ()
   expect(link.getSnapshot()).toMatchObject({ link: 'polling', engine: 'engine-running' });
 });
 
-test('an adapter that drops the link on a full reset is asked more gently', async () => {
-  class DropsOnReset extends Elm327Emulator {
+test.each([
+  ['a restart', 'ATZ', ['ATWS']],
+  ['a mere question', 'ATI', ['ATZ', 'ATZ']],
+])('an adapter that drops the link on %s is reset accordingly', async (_, fatal, resets) => {
+  let dropped = false;
+  class DropsLink extends Elm327Emulator {
     override async exchange(command: string, timeoutMs: number) {
-      if (command !== 'ATZ') return super.exchange(command, timeoutMs);
-      this.dropLink('reset');
+      if (command !== fatal || dropped) return super.exchange(command, timeoutMs);
+      dropped = true;
+      this.dropLink();
       throw Object.assign(new Error('link lost'), { code: 'link-lost' });
     }
   }
-  const { link, adapter } = await driveWith(CLONE_PROFILE, DropsOnReset);
+  const { link, adapter } = await driveWith(CLONE_PROFILE, DropsLink);
   expect(link.getSnapshot().link).toBe('polling');
-  expect(adapter.log.filter(command => command === 'ATWS')).toHaveLength(1);
+  expect(adapter.log.filter(command => /^AT(Z|WS)$/.test(command))).toEqual(resets);
 });
 
 test('a K-line ECU still held by an earlier session is waited for', async () => {

@@ -99,7 +99,7 @@ export function runAtCommand(
   if (text.startsWith('SP')) {
     settings.protocol = readHex(value('SP').replace('A', '')) ?? 0;
     if (settings.protocol === 0) settings.searched = false;
-    else if (settings.protocol !== profile.carProtocol) settings.klineOpen = false;
+    if (settings.protocol !== profile.carProtocol) settings.klineOpen = false;
     return ['OK'];
   }
   if (text.startsWith('SH')) {

@@ -76,17 +76,19 @@ test('a failed transport fails one command; a failed body frees the lock', async
   expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'fulfilled']);
 });
 
-test('close refuses what waits and lets the command in flight end', async () => {
-  const { session, reply } = manualTransport();
+test('close refuses what waits, lets the command in flight end, and leaves the transport alone', async () => {
+  const { session, sent, reply } = manualTransport();
   const inFlight = session.send('010D');
+  await turn();
   const waiting = Promise.allSettled([session.send('010C'), session.exclusive(async () => {})]);
   session.close();
   for (const outcome of await waiting) {
     expect(outcome).toMatchObject({ reason: { message: 'ELM327 session closed' } });
   }
-  await reply();
-  expect(await inFlight).toMatchObject({ status: 'ok' });
+  await reply({ status: 'timeout', raw: '' });
+  expect(await inFlight).toMatchObject({ status: 'timeout' });
   await expect(session.send('late')).rejects.toThrow('ELM327 session closed');
+  expect(sent).toEqual(['010D']);
 });
 
 function loggingMonitor(name: string, log: string[]): IdleMonitor {

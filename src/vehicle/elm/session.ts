@@ -1,4 +1,4 @@
-import type { LinkTransport } from '../adapters/transport';
+import type { LinkTransport, TransportReply } from '../adapters/transport';
 import { type Clock, yieldMacrotask } from '../clock';
 import { Emitter } from '../emitter';
 import { type CommandSender, type ExchangeRecord, Priority } from './exchange';
@@ -151,9 +151,7 @@ export class Elm327Session {
     try {
       await this.stopMonitors();
       const record = await this.exchange(item.command, item.timeoutMs);
-      if (record.status === 'timeout') {
-        await this.transport.exchange('', FLUSH_TIMEOUT_MS).catch(() => {});
-      }
+      if (record.status === 'timeout') await this.transact('', FLUSH_TIMEOUT_MS).catch(() => {});
       this.exchanges.emit(record);
       item.resolve(record);
     } catch (error) {
@@ -165,10 +163,16 @@ export class Elm327Session {
   }
 
   private async exchange(command: string, timeoutMs: number): Promise<ExchangeRecord> {
-    const { raw, status, ...times } = await this.transport.exchange(command, timeoutMs);
+    const { raw, status, ...times } = await this.transact(command, timeoutMs);
     const parsed =
       status === 'timeout' ? { status: 'timeout' as const, lines: [] } : parseResponse(command, raw);
     return { command, ...parsed, raw, ...times };
+  }
+
+  /** A closed session stays off the transport: by now it may carry the next one. */
+  private async transact(command: string, timeoutMs: number): Promise<TransportReply> {
+    if (this.closed) throw new SessionClosedError();
+    return this.transport.exchange(command, timeoutMs);
   }
 
   private readonly rawSend: RawSend = async (command, timeoutMs, log = false) => {

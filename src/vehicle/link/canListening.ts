@@ -71,7 +71,7 @@ export class CanListening {
     const { feed } = this.deps;
     const previous = run.shadow;
     previous?.disable();
-    run.retiredShadow = previous?.running ? previous : null;
+    if (previous?.running) run.retiredShadow = previous;
 
     const obstacle = this.obstacle();
     const frozenChip = this.frozenChip();
@@ -99,7 +99,10 @@ export class CanListening {
     const { clock, feed, engine, speed } = this.deps;
     const shadow: CanShadow = new CanShadow({
       clock,
-      writeRaw: async text => run.transport.writeRaw?.(text),
+      writeRaw: async text => {
+        run.check();
+        await run.transport.writeRaw?.(text);
+      },
       ids,
       idDigits: this.idDigits(),
       pinnedEcu: run.pinnedEcu,

@@ -42,7 +42,7 @@ test('a fresh start knows no adapter and no car', async () => {
 
 test('the later tap wins, wherever the earlier one stands', async () => {
   for (let delayMs = 0; delayMs <= 6000; delayMs += 300) {
-    const { link, time, settle } = garage();
+    const { link, time, settle, told } = garage();
     await settle(link.connect('A'));
     void link.connect('B');
     await time.run(delayMs);
@@ -51,15 +51,30 @@ test('the later tap wins, wherever the earlier one stands', async () => {
     await time.run(20_000);
     expect([delayMs, link.getSnapshot().link]).toEqual([delayMs, 'idle']);
 
+    told();
     void link.disconnect();
     void link.connect('A');
     void link.connect('B');
     await time.run(20_000);
+    expect(told().filter(entry => entry.startsWith('connect'))).toEqual(['connect: OBD B']);
     expect(link.getSnapshot()).toMatchObject({
       link: 'polling',
       activeDeviceId: 'B',
       vehicle: { vin: OTHER_VIN },
     });
+  }
+});
+
+test('the last poll of one car never speaks for the next', async () => {
+  for (let delayMs = 0; delayMs < 500; delayMs += 30) {
+    const { link, time, settle, adapters } = garage();
+    await settle(link.connect('A'));
+    adapters.get('A')?.setVehicle({ speedKph: 60 });
+    await time.run(10_000 + delayMs);
+    void link.disconnect();
+    void link.connect('B');
+    await time.run(1000);
+    expect([delayMs, link.getSnapshot().lastSpeed]).toEqual([delayMs, null]);
   }
 });
 
@@ -73,6 +88,24 @@ test('closing does not wait for the next poll', async () => {
   expect(time.nowUs() - startUs).toBeLessThan(50_000);
   expect(told()).toEqual(['disconnect', 'engine unknown']);
   expect(link.getSnapshot()).toMatchObject({ adapter: { deviceId: 'A' }, lastSpeed: { raw: 0 } });
+});
+
+test('tells since when the present step has been tried', async () => {
+  const { link, time, settle } = garage();
+  const startMs = time.nowMs();
+  const steps = new Map<string, number | null>();
+  link.subscribe(() => {
+    const { link: step, tryingSinceMs } = link.getSnapshot();
+    steps.set(step, tryingSinceMs && tryingSinceMs - startMs);
+  });
+  await settle(link.connect('A'));
+  expect([...steps]).toEqual([
+    ['idle', 0],
+    ['connecting', 0],
+    ['probing', 50],
+    ['initializing', 1690],
+    ['polling', null],
+  ]);
 });
 
 test('an emulated car stands still when it is disconnected', async () => {
@@ -143,10 +176,13 @@ test('cars are known by their VIN, and by their protocol while it is not read', 
   // Another car behind the first adapter, slow to tell its VIN.
   const profile = adapters.get('A')!.profile;
   Object.assign(profile, { vin: OTHER_VIN, vinMisses: 3 });
-  adapters.get('A')!.setVehicle({ rpm: 900 });
+  adapters.get('A')!.setVehicle({ rpm: 0 });
   told();
   await settle(link.connect('A'));
+  await time.run(60_000);
   expect(link.getSnapshot().vehicle).toMatchObject({ vin: GENUINE_PROFILE.vin, vinSource: 'remembered' });
+  // It is asked again only while the engine runs.
+  adapters.get('A')!.setVehicle({ rpm: 900 });
   await time.run(60_000);
   expect(link.getSnapshot().vehicle).toMatchObject({ vin: OTHER_VIN, vinSource: 'read' });
   expect(told().filter(entry => entry.startsWith('vin'))).toEqual([

@@ -198,7 +198,6 @@ export class Connecting {
     const gen = ++line.gen;
     if (line.transport || line.run || feed.snapshot.activeDeviceId !== null) {
       await line.endRun();
-      if (gen !== line.gen) return null;
       this.releaseTransport();
     }
     await this.released;

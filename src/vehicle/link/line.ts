@@ -62,10 +62,12 @@ export class Line {
   reconnecting: number | null = null;
   /** Resets to leave out of the next probe: the adapter dropped the link on them. */
   skipResets = 0;
+  private ending: Promise<void> = Promise.resolve();
 
-  async endRun(): Promise<void> {
-    const run = this.run;
+  /** Completes once the run is over, whoever ended it: its last poll must not speak for the next car. */
+  endRun(): Promise<void> {
+    if (this.run) this.ending = this.run.end();
     this.run = null;
-    await run?.end();
+    return this.ending;
   }
 }

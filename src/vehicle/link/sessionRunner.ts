@@ -11,7 +11,6 @@ import {
   carAnswered,
   type ProbeResult,
   probeAdapter,
-  RESET_COMMANDS,
   searchProtocols,
   warmReset,
   wrongBus,
@@ -160,8 +159,8 @@ export class SessionRunner {
       });
     } catch (error) {
       // Some clones restart their Bluetooth together with the chip and would do so on every attempt.
-      const reset = (RESET_COMMANDS as readonly string[]).indexOf(sent);
-      if (reset >= 0 && line.gen === run.gen) line.skipResets = reset + 1;
+      const restart = ['ATZ', 'ATWS'].indexOf(sent);
+      if (restart >= 0 && line.gen === run.gen) line.skipResets = restart + 1;
       throw error;
     }
   }

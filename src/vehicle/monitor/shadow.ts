@@ -127,8 +127,7 @@ export class CanShadow implements IdleMonitor {
       const reopen = this.filter.pinned ? await this.filter.reopen(rawSend) : 'open';
       if (!reopen) return;
       this.openWindow(reopen);
-      this.live = true;
-      await this.deps.writeRaw(START_MONITOR);
+      await this.startMonitor();
       this.deps.onStatus(this.status);
     } catch (error) {
       this.live = false;
@@ -177,6 +176,13 @@ export class CanShadow implements IdleMonitor {
   /** Every exchange of the session: another party may have changed what listening relies on. */
   onExchange(record: ExchangeRecord): void {
     if (!this.own && RECONFIGURES.test(compact(record.command))) this.filter.configured = false;
+  }
+
+  /** Fails once the shadow was replaced: nobody would stop its monitor, and its successor waits. */
+  private async startMonitor(): Promise<void> {
+    if (this.disabled) throw new Error('the shadow was replaced');
+    this.live = true;
+    await this.deps.writeRaw(START_MONITOR);
   }
 
   private openWindow(reopen: CanWindow['reopen']): void {
@@ -329,9 +335,8 @@ export class CanShadow implements IdleMonitor {
       else heard.other++;
     });
     this.testCollector = collector;
-    this.live = true;
     try {
-      await this.deps.writeRaw(START_MONITOR);
+      await this.startMonitor();
       await this.deps.clock.sleep(TEST_LISTEN_MS);
       for (let attempt = 0; attempt < 2 && !heard.stopped; attempt++) {
         const answer = await rawSend('', TEST_STOP_MS, true);

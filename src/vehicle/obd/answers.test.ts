@@ -49,6 +49,10 @@ test.each([
     [0, 1, 2, 3, 4].map(n => `49 02 0${n + 1} ${hexOf(`\0\0\0${VIN}`.slice(4 * n, 4 * n + 4))}`),
   ],
   [
+    'plain lines with headers and checksums',
+    [0, 1, 2, 3, 4].map(n => `87 F1 7A 49 02 0${n + 1} ${hexOf(`\0\0\0${VIN}`.slice(4 * n, 4 * n + 4))} 4F`),
+  ],
+  [
     'two ECUs at once',
     [0, 3, 10].flatMap((at, i) => {
       const part = (i === 0 ? '490201' : '') + hexOf(VIN.slice(at, [3, 10, 17][i]));

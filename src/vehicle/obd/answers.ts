@@ -55,13 +55,9 @@ export function parseVin(lines: string[]): string | null {
     }
     return null;
   }
-  return vinOf(
-    lines
-      .map(compact)
-      .filter(line => line.includes('4902'))
-      .map(line => line.slice(line.indexOf('4902') + 6))
-      .join(''),
-  );
+  // Older protocols: four characters a line, behind them a checksum when headers are on.
+  const parts = lines.map(line => /4902..(.{8})/.exec(compact(line))?.[1] ?? '');
+  return vinOf(parts.join(''));
 }
 
 /**

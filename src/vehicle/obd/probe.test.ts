@@ -50,7 +50,7 @@ test.each([
 ])(
   'finds out all about the %s adapter and its car',
   async (_, profile, chip, protocol, capabilities, poll, speedEcu) => {
-    const { send, probe } = await plugIn(profile);
+    const { adapter, send, probe } = await plugIn(profile);
     expect(await probe()).toMatchObject({
       ok: true,
       met: 'defaults',
@@ -68,6 +68,8 @@ test.each([
       capabilities,
       poll,
     });
+    // Fixed, or the adapter would search again whenever the car is silent.
+    expect(adapter.settings.protocol).toBe(profile.carProtocol);
   },
 );
 

@@ -27,7 +27,7 @@ export interface ProbeResult {
 }
 
 /** Ways to verify an adapter, the most thorough first. */
-export const RESET_COMMANDS = ['ATZ', 'ATWS', 'ATI'] as const;
+const RESET_COMMANDS = ['ATZ', 'ATWS', 'ATI'] as const;
 const RESET_TIMEOUTS_MS = { ATZ: 3000, ATWS: 3000, ATI: 1000 };
 
 export interface ProbeOptions {
@@ -121,7 +121,7 @@ async function resetAdapter(
   skip: number,
 ): Promise<{ answer: ExchangeRecord | null; tried: ExchangeRecord[] }> {
   const tried: ExchangeRecord[] = [];
-  for (const command of RESET_COMMANDS.slice(Math.min(skip, RESET_COMMANDS.length - 1))) {
+  for (const command of RESET_COMMANDS.slice(skip)) {
     const record = await send(command, { timeoutMs: RESET_TIMEOUTS_MS[command] });
     tried.push(record);
     if (isAdapter(record) && (command !== 'ATI' || record.status === 'ok')) return { answer: record, tried };

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { KvStore } from '../kvStore';
+import { LinkMemory } from './memory';
+
+/**
+ * Cars met one after another, each as its VIN ("-": not read) and protocol. Gives how the last one was identified,
+ * and the cars remembered then.
+ */
+function meet(cars: string): string {
+  const entries = new Map<string, string>();
+  const store: KvStore = {
+    getJson: key => JSON.parse(entries.get(key) ?? 'null'),
+    setJson: (key, value) => void entries.set(key, JSON.stringify(value)),
+  };
+  const memory = new LinkMemory(store, () => 0);
+  let last = '';
+  for (const car of cars.split(' ')) {
+    const [vin, protocol] = [car[0] === '-' ? null : car[0], Number(car.slice(1))];
+    const reading = { vin, protocol: null, supportedPids01: [], speedEcu: null };
+    const identified = memory.identifyCar(reading, protocol);
+    last = `${identified.vin ?? '-'} ${identified.vinSource ?? 'unknown'}`;
+  }
+  const remembered = memory.cars().map(({ vin, protocolNumber }) => `${vin ?? '-'}${protocolNumber}`);
+  return `${last}: ${remembered.join(' ')}`;
+}
+
+test.each([
+  ['A6 B7 A6', 'A read: A6 B7'],
+  ['A6 B6 C7 -6', 'B remembered: B6 C7 A6'],
+  ['A6 -7', '- unknown: -7 A6'],
+  ['A6 -7 B7', 'B read: B7 A6'],
+  ['-5 B7', 'B read: B7 -5'],
+  ['A6 B6 C6 D6 E6 F6 G6 H6 I6', 'I read: I6 H6 G6 F6 E6 D6 C6 B6'],
+])('after the cars %s', (cars, expected) => {
+  expect(meet(cars)).toBe(expected);
+});
