@@ -58,7 +58,7 @@ function readOrder(args: string[]): Order {
   if (values.demo) return { source: DEMO_SOURCE, id: DEMO_ID, name: DEMO_NAME, out };
 
   const [extract, ...rest] = positionals;
-  if (!extract || rest.length > 0 || !/^[a-z0-9-]+$/.test(values.id ?? '')) throw new Error(USAGE);
+  if (!extract || rest.length > 0 || !/^[a-z0-9][a-z0-9-]*$/.test(values.id ?? '')) throw new Error(USAGE);
   const { date, extra } = values;
   if (date && !/^\d{4}-\d\d-\d\d$/.test(date)) throw new Error(`"${date}" is no YYYY-MM-DD`);
   const name = values.name ? { uk: values.name, en: values['name-en'] ?? values.name } : undefined;

@@ -40,7 +40,8 @@ export function addHouses(
     }
     const [lon, lat] = position;
     const entrances = feature.kind === 'way' ? entrancesOf(extract, feature.index) : [];
-    for (const number of tags['addr:housenumber'].split(/[;,]\s*/).filter(Boolean)) {
+    const numbers = tags['addr:housenumber'].split(/[;,]/).map(number => number.trim());
+    for (const number of numbers.filter(Boolean)) {
       const house = { number, lat, lon, entrances };
       if (!houses.some(other => isSame(other, house))) houses.push(house);
     }

@@ -32,7 +32,7 @@ describe('streets', () => {
         V: { place: 'village', name: 'Вишневе', 'name:en': 'Vyshneve', population: '9000' },
         1: house('1', { 'addr:street': 'вулиця Шевченка' }),
         2: house('3', { 'addr:street': 'Шевченка' }),
-        3: house('5;7', { 'addr:street': 'улица Ленина' }),
+        3: house('5 ; 7', { 'addr:street': 'улица Ленина' }),
         4: house('9'),
         5: house('11', { 'addr:street': 'Нова вулиця' }),
         6: house('13', { 'addr:place': 'Вишневе' }),
@@ -58,6 +58,15 @@ describe('streets', () => {
     expect(village).toMatchObject({ name: 'Вишневе', nameEn: 'Vyshneve', houses: [{ number: '13' }] });
     expect(leftOut).toEqual({ 'house numbers without a street': 1 });
   });
+});
+
+it('keeps the houses of a settlement whose centre lies outside the region', () => {
+  const extract = drawnExtract('V--1', {
+    nodes: { V: { place: 'village', name: 'Вишневе' }, 1: house('7', { 'addr:place': 'Вишневе' }) },
+  });
+  const [, south, east, north] = extract.bounds;
+  const { content } = buildSearch(extract, [east, south, east, north], new Settlements(extract));
+  expect(content.settlements).toMatchObject([{ name: 'Вишневе', houses: [{ number: '7' }] }]);
 });
 
 it('finds houses by the relation that joins them to their street', () => {

@@ -54,8 +54,11 @@ export function buildSearch(
   }
 
   const listed = settlements.list
-    // A city's centre may lie outside the region and some of its streets inside.
-    .filter(settlement => inBox(settlement.position, box) || childrenOf.has(settlement))
+    // A settlement's centre may lie outside the region and some of its streets or houses inside.
+    .filter(
+      settlement =>
+        inBox(settlement.position, box) || childrenOf.has(settlement) || ofSettlement.has(settlement),
+    )
     .sort((a, b) => importance(b) - importance(a));
   const content = {
     settlements: listed.map(settlement => ({

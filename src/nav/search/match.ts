@@ -45,28 +45,24 @@ export function lookUp(words: WordTable, settlements: Settlements, token: QueryT
 export function matchAll(lookups: Lookup[], local: Range[]): Match[] {
   if (lookups.some(({ cost }) => cost === 0)) return [];
   const rarest = lookups.reduce((a, b) => (b.cost < a.cost ? b : a));
-  const matches: Match[] = [];
+  const matches = new Map<number, Match>();
   for (const id of candidates(rarest, rarest.ids.length > MAX_MATCHES ? local : [])) {
     const match = matchOne(id, lookups);
-    if (match) matches.push(match);
-    if (matches.length === MAX_MATCHES) break;
+    if (match) matches.set(id, match);
+    if (matches.size === MAX_MATCHES) break;
   }
-  return matches;
+  return [...matches.values()];
 }
 
-/** Everything that a lookup leads to, each once. */
+/** Everything that a lookup leads to, some of it more than once. */
 function* candidates({ ids, nearIds, ranges, nearRanges }: Lookup, local: Range[]): Generator<number> {
   for (const { from, to } of local) {
     for (let i = lowerBound(ids, from); ids[i] < to; i++) yield ids[i];
   }
-  for (const id of ids) if (!isInRanges(local, id)) yield id;
-  for (const id of nearIds) if (!isListed(ids, id)) yield id;
-  const isKnown = (id: number) => isListed(ids, id) || isListed(nearIds, id);
-  for (const { from, to } of ranges) {
-    for (let id = from; id < to; id++) if (!isKnown(id)) yield id;
-  }
-  for (const { from, to } of nearRanges) {
-    for (let id = from; id < to; id++) if (!isKnown(id) && !isInRanges(ranges, id)) yield id;
+  yield* ids;
+  yield* nearIds;
+  for (const { from, to } of [...ranges, ...nearRanges]) {
+    for (let id = from; id < to; id++) yield id;
   }
 }
 

@@ -16,7 +16,7 @@ const file = writeSearch({ settlements: [], elsewhere: content, stops: [] }, '20
 const table = new WordTable(new SearchFile(memorySource(file)));
 
 /** Counted the slow way: by every way to go on from the beginnings of both words. */
-function typos(a: string, b: string, known = new Map<string, number>()): number {
+function typos(a: string, b: string, known: Map<string, number>): number {
   if (a === b) return 0;
   const key = `${a} ${b}`;
   if (known.has(key)) return known.get(key)!;
@@ -36,17 +36,17 @@ function typos(a: string, b: string, known = new Map<string, number>()): number 
 it(`finds the same words as counting the typos of each, with words of seed ${SEED}`, () => {
   for (let i = 0; i < 15; i++) {
     const text = `a${anyWord(4 + random.index(3))}`;
+    const known = new Map<string, number>();
+    const isNear = (word: string, budget: number) => typos(text, word, known) <= budget;
     for (const budget of [1, 2]) {
       const near = nearWords(table, { text, prefix: false, optional: false, house: false }, budget);
-      const expected = words.filter(word => word !== text && typos(text, word) <= budget);
+      const expected = words.filter(word => word !== text && isNear(word, budget));
       expect([text, near.words]).toEqual([text, expected]);
 
       const begun = nearWords(table, { text, prefix: true, optional: false, house: false }, budget);
       const found = begun.spans.flatMap(({ from, to }) => words.slice(from, to));
       const beginnings = (word: string) => Array.from(word, (_, end) => word.slice(0, end + 1));
-      const expectedBegun = words.filter(word =>
-        beginnings(word).some(start => typos(text, start) <= budget),
-      );
+      const expectedBegun = words.filter(word => beginnings(word).some(start => isNear(start, budget)));
       expect([text, found]).toEqual([text, expectedBegun]);
     }
   }

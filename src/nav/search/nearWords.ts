@@ -45,17 +45,17 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
     let next = 0;
     while (depth < length && next === 0) {
       depth++;
-      distances.addRow(depth, letters[start + depth - 1], letters[start + depth - 2]);
+      const closest = distances.addRow(depth, letters[start + depth - 1], letters[start + depth - 2]);
       const distance = distances.whole(depth);
-      if (prefix && distance <= budget) {
-        next = endOfBeginning(table, word, depth, to);
-        // Without a typo it is the word as typed, which the search finds anyway.
-        if (distance > 0) {
-          near.starts.push(spell(table, word, depth));
-          near.spans.push({ from: word, to: next });
-        }
-      } else if (distances.isBeyond(depth, budget)) {
-        next = endOfBeginning(table, word, depth, to);
+      const isNear = prefix && distance <= budget;
+      // Too far off, it stays so however the word goes on.
+      if (!isNear && closest <= budget) continue;
+      const beginning = spell(table, word, depth);
+      next = table.endOf(beginning);
+      // Without a typo it is the word as typed, which the search finds anyway.
+      if (isNear && distance > 0) {
+        near.starts.push(beginning);
+        near.spans.push({ from: word, to: next });
       }
     }
     if (next === 0) {
@@ -77,8 +77,6 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
 class Distances {
   private readonly text: number[];
   private readonly rows: Uint16Array[];
-  /** The smallest distance in each row. */
-  private readonly closest = [0];
 
   constructor(text: string) {
     this.text = Array.from(text, letter => letter.charCodeAt(0));
@@ -90,14 +88,8 @@ class Distances {
     return this.rows[depth][this.text.length];
   }
 
-  /** Whether no word that begins with these letters can be near enough. */
-  isBeyond(depth: number, budget: number): boolean {
-    // The next row may swap with the one before the last, at the price of one typo.
-    return this.closest[depth] > budget && this.closest[depth - 1] >= budget;
-  }
-
-  /** Adds a letter as the word's last. */
-  addRow(depth: number, letter: number, letterBefore: number): void {
+  /** Adds a letter as the word's last. Returns the smallest distance to any beginning of the text. */
+  addRow(depth: number, letter: number, letterBefore: number): number {
     const { text, rows } = this;
     rows[depth] ??= new Uint16Array(text.length + 1);
     const row = rows[depth];
@@ -112,32 +104,8 @@ class Distances {
       row[i] = distance;
       if (distance < closest) closest = distance;
     }
-    this.closest[depth] = closest;
+    return closest;
   }
-}
-
-/** The first word, up to `end`, that no longer shares its first letters with a given one. */
-function endOfBeginning({ offsets, letters }: WordTable, word: number, length: number, end: number): number {
-  const shares = (other: number) => {
-    const [a, b] = [offsets[word], offsets[other]];
-    if (offsets[other + 1] - b < length) return false;
-    for (let i = 0; i < length; i++) if (letters[a + i] !== letters[b + i]) return false;
-    return true;
-  };
-  // Most beginnings are shared by a few words only: the steps grow from one.
-  let low = word + 1;
-  let step = 1;
-  while (low + step < end && shares(low + step - 1)) {
-    low += step;
-    step *= 2;
-  }
-  let high = Math.min(low + step, end);
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (shares(middle)) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }
 
 function spell({ offsets, letters }: WordTable, word: number, length: number): string {

@@ -6,7 +6,7 @@ import type { LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
 import { memorySource } from '../mapmatch/graph/byteSource';
 import { Rng } from '../mapmatch/particles/rng';
-import { EntityKind, FLAG_PLACES } from './format';
+import { ENTITY_BYTES, EntityKind, FLAG_PLACES, parseHeader } from './format';
 import { SearchIndex } from './searchIndex';
 
 const bytes = demoSearch();
@@ -82,7 +82,8 @@ const CONTENT: SearchContent = {
 };
 
 describe('a place on the map', () => {
-  const country = new SearchIndex(memorySource(writeSearch(CONTENT, '2025-01-01')));
+  const file = writeSearch(CONTENT, '2025-01-01');
+  const country = new SearchIndex(memorySource(file));
   const at = (north: number, east: number) => ({ lat: 46.56 + north / 1e3, lon: 30.79 + east / 1e3 });
 
   it('belongs to the settlement of a house nearby, else to one that reaches so far', () => {
@@ -99,10 +100,19 @@ describe('a place on the map', () => {
       return address && [address.name, address.house, address.settlement?.name];
     };
     expect(addressAt(at(1, 2))).toEqual(['Довга', '2', 'Крижанівка']);
-    expect(addressAt(at(4, 1))).toEqual(['Коротка', '1', 'Крижанівка']);
     expect(addressAt(at(0, 0))).toEqual(['Крижанівка', '7', undefined]);
+    expect(addressAt(at(4, 1))).toEqual(['Коротка', '1', 'Крижанівка']);
     expect(addressAt(at(5, 1))).toBeNull();
     expect(addressAt(at(5, 1), 150)).toEqual(['Коротка', '1', 'Крижанівка']);
+  });
+
+  it('has that address too where a street without houses is filed at the one before it', () => {
+    const refiled = file.slice();
+    const { entitiesAt } = parseHeader(refiled);
+    const [long, empty] = [3, 4].map(id => entitiesAt + id * ENTITY_BYTES + 28);
+    refiled.copyWithin(empty, long, long + 4);
+    const address = new SearchIndex(memorySource(refiled)).nearestAddress(at(1, 2));
+    expect([address?.name, address?.house]).toEqual(['Довга', '2']);
   });
 
   it('includes the edges of a box, and nothing lies in a box turned inside out', () => {
@@ -113,6 +123,27 @@ describe('a place on the map', () => {
       { ref: null, ...village },
     ]);
     expect(country.entrancesIn(box.west, box.south - 1, box.east, box.north - 0.1)).toEqual([]);
+  });
+
+  it.each([
+    ['city', 15_000],
+    ['town', 6000],
+    ['village', 2500],
+    ['hamlet', 1200],
+    ['farm', 1200],
+  ])('lies in a %s without houses up to %i m from its middle', (kind, reachM) => {
+    const settlement = { ...CONTENT.settlements[0], ...village, tag: `place=${kind}` };
+    const alone = writeSearch({ ...CONTENT, settlements: [settlement] }, '2025-01-01');
+    const isIn = (distanceM: number) =>
+      new SearchIndex(memorySource(alone)).settlementAt(at((1000 * distanceM) / 111_195, 0)) !== null;
+    expect([isIn(reachM - 10), isIn(reachM + 10)]).toEqual([true, false]);
+  });
+
+  it.each([1, 2])('has its opening hours, be it one of %i', count => {
+    const stops = Array.from({ length: count }, () => ({ ...CONTENT.stops[0], hours: [480, 1200] }));
+    const open = new SearchIndex(memorySource(writeSearch({ ...CONTENT, stops }, '2025-01-01')));
+    const box = { south: 46, west: 30, north: 47, east: 31 };
+    expect(open.placesIn(box).map(({ hours }) => hours)).toEqual(stops.map(({ hours }) => hours));
   });
 
   it('lists cities and towns before anything is typed', () => {

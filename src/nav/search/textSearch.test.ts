@@ -43,7 +43,10 @@ const index = indexOf([
       ...['120', '12а', '12', '10', '12/1', '12б', '12в', '12г'].map((number, i) => house(number, i / 1e4)),
     ]),
     street('вулиця Шевченка'),
-    street('Сонячна вулиця', ODESA, [house('5'), house('5', 1e-4, doors), house('5', 1e-2)]),
+    street('Сонячна вулиця', ODESA, [
+      ...[house('6', 0, doors), house('6', 1e-4)],
+      ...[house('5'), house('5', 1e-4, doors), house('5', 1e-2)],
+    ]),
     street('8 Березня вулиця', ODESA, [house('8')]),
     street('Мир'),
   ]),
@@ -56,6 +59,7 @@ describe('a street is found', () => {
     ...["Лук'яненка", 'Лук’яненка', 'Лукʼяненка', 'Лук`яненка', 'Лукяненка', 'лук'],
     ...["улица Лук'яненка", "Лук'яненка улица", "вул. Лук'яненка", "ул.Лук'яненка", 'ул Левка Лукяненка'],
     ...['Lukianenka', 'Lukyanenka street', 'Levka Lukyanenka', 'Лукьяненко'],
+    ...[`${'Лукяненка '.repeat(8)} with more words than a search needs`],
     ...['Лукяненак', 'Лукянека', 'Лукяяненка', 'Лукйаненка ', 'Одеса, Лукяненка', 'лукяненка одесса'],
   ])('by "%s"', text => {
     expect(search(text)).toEqual(["Левка Лук'яненка вулиця (Одеса)"]);
@@ -77,9 +81,65 @@ it('takes the name of a settlement for where to look', () => {
   expect(search('Крижанівка Шевченка')).toEqual(['Шевченка вулиця (Крижанівка)']);
 });
 
+it('looks into every settlement of the name and into no other', () => {
+  const villages = [...'НСННСНСН'].map((letter, i) => {
+    const at = { ...ODESA, lat: ODESA.lat + i / 10 };
+    return settlement('village', letter === 'Н' ? 'Нове' : 'Старе', at, [street('Садова', at)]);
+  });
+  const found = indexOf(villages).search('Нове Садова');
+  expect(found.map(titleOf)).toEqual(Array(5).fill('Садова (Нове)'));
+});
+
 it('puts the nearer of two streets first', () => {
   expect(search('Шевченка', ODESA)[0]).toMatch('Одеса');
   expect(search('Шевченка', DNIPRO)[0]).toMatch('Дніпро');
+});
+
+describe('a find', () => {
+  const at = { ...ODESA, rank: 0 };
+  const cafe = { kind: EntityKind.poi, tag: 'amenity=cafe', name: 'Кафе Мрія', ...at };
+  const nineKm = 9000 / 111_195;
+  const houses = [house('5'), house('51', nineKm)];
+  const sunny = { ...street('Сонячна вулиця', ODESA, houses), otherNames: ['Ленина'] };
+  const city = indexOf([
+    {
+      ...settlement('city', 'Одеса', ODESA, [
+        { ...sunny, ...at },
+        { ...street('Левка Лукяненка'), rank: 1 },
+        cafe,
+      ]),
+      rank: 1,
+    },
+  ]);
+  const nineKmAway = { ...ODESA, lat: ODESA.lat + nineKm };
+  const pointsOf = (text: string, near?: typeof ODESA) =>
+    city.search(text, { near }).map(({ score }) => Math.round(1000 * score) / 1000);
+
+  it.each([
+    ['the whole word', 'Сонячна ', 10 + 6 + 6],
+    ['its beginning', 'Сонячн', 7 + 6 + 6],
+    ['a misspelt word', 'Санячна ', 3 + 6 + 6],
+    ['a name that is not shown', 'Ленина ', 6 - 0.5 + 6],
+    ['the settlement too', 'Одеса Сонячна ', 5 + 10 + 6 + 6],
+    ['the settlement misspelt', 'Одиса Сонячна ', 2 + 10 + 6 + 6],
+    ['half the name of a long street', 'Лукяненка ', 10 - 0.5 + 10],
+    ['a large city', 'Одеса ', 10 + 6 + 28],
+    ['a café', 'Мрія ', 10 - 0.5 + 3],
+  ])('has points for %s: "%s"', (_, text, points) => {
+    expect(pointsOf(text)).toEqual([points]);
+    expect(pointsOf(text, nineKmAway)).toEqual([points - 7]);
+  });
+
+  it('has points for the way to a house and not to its street', () => {
+    const [exact, begun, itsStreet] = [22 + 12, 22 + 5, 22 - 4];
+    expect(pointsOf('Сонячна 5')).toEqual([exact, begun, itsStreet]);
+    expect(pointsOf('Сонячна 5', nineKmAway)).toEqual([exact - 7, begun, itsStreet - 7]);
+  });
+
+  it('tells its kind', () => {
+    const kinds = ['Одеса ', 'Сонячна ', 'Мрія ', 'Сонячна 5'].map(text => city.search(text)[0].kind);
+    expect(kinds).toEqual(['place', 'street', 'poi', 'address']);
+  });
 });
 
 it('takes two records of one name side by side for the same, but not farther apart', () => {
@@ -97,8 +157,15 @@ it('knows the street around the corner among thousands of that name', () => {
     return settlement('village', `Село ${i}`, at, [street('Шевченка', at, [house('5')])]);
   });
   const [last] = villages.slice(-1);
-  const [first] = indexOf(villages).search('Шевченка', { near: last });
-  expect(titleOf(first)).toBe('Шевченка (Село 3199)');
+  const found = indexOf(villages).search('Шевченка', { near: last });
+  expect(titleOf(found[0])).toBe('Шевченка (Село 3199)');
+  expect(found).toHaveLength(20);
+});
+
+it('finds a street as typed among hundreds of longer ones that only resemble it', () => {
+  const alike = Array.from({ length: 300 }, () => ({ ...street('Санячна'), rank: 1 }));
+  const city = indexOf([settlement('city', 'Одеса', ODESA, [...alike, { ...street('Сонячна'), rank: 0 }])]);
+  expect(city.search('Сонячна ')[0].name).toBe('Сонячна');
 });
 
 describe('with a house number', () => {
@@ -123,6 +190,8 @@ describe('with a house number', () => {
 
   it('takes a house recorded twice for one, at the record with the doors', () => {
     const [near, far] = index.search('Сонячна 5');
+    const [other] = index.search('Сонячна 6');
+    expect([near, other].map(({ lat }) => lat)).toEqual([46.4826, 46.4825]);
     expect(near.entrances.map(({ ref }) => ref)).toEqual(['1', '2а']);
     expect(far.lat).toBe(ODESA.lat + 1e-2);
   });

@@ -37,7 +37,8 @@ interface Surroundings {
   near: LatLon | null;
   /** The streets of the settlements around. */
   local: Range[];
-  lookUp(token: QueryToken): Lookup;
+  /** Where each word leads that must match. */
+  lookups: ReadonlyMap<QueryToken, Lookup>;
 }
 
 interface FoundHouse extends House {
@@ -59,15 +60,15 @@ export class TextSearch {
     const { rest, entrance } = splitEntrance(text);
     const { tokens: typed, house } = parseQuery(rest);
     const tokens = typed.slice(0, MAX_TOKENS);
-    const surroundings = this.lookAround(near);
+    const required = tokens.filter(token => !token.optional);
+    const surroundings = {
+      near,
+      local: near ? this.settlements.childrenOf(this.settlements.withHousesNear(near, LOCAL_M)) : [],
+      lookups: new Map(required.map(token => [token, lookUp(this.words(), this.settlements, token)])),
+    };
+    const withoutHouse = tokens.filter(token => !token.house);
     const results = [
-      ...(house
-        ? this.run(
-            tokens.filter(token => !token.house),
-            house,
-            surroundings,
-          )
-        : []),
+      ...(house ? this.run(withoutHouse, house, surroundings) : []),
       // The number may also be part of a name, as in "10 Квітня".
       ...this.run(tokens, null, surroundings),
     ];
@@ -80,33 +81,23 @@ export class TextSearch {
     return (house && entrance ? withEntrances(ranked, house, entrance) : ranked).slice(0, limit);
   }
 
-  private lookAround(near: LatLon | null): Surroundings {
-    const lookups = new Map<QueryToken, Lookup>();
-    return {
-      near,
-      local: near ? this.settlements.childrenOf(this.settlements.withHousesNear(near, LOCAL_M)) : [],
-      lookUp: token => {
-        const lookup = lookups.get(token) ?? lookUp(this.words(), this.settlements, token);
-        lookups.set(token, lookup);
-        return lookup;
-      },
-    };
-  }
-
   /** Finds what fits the words, and of each street only the wanted house when there is one. */
-  private run(tokens: QueryToken[], house: string | null, surroundings: Surroundings): SearchResult[] {
-    const { near, local } = surroundings;
-    const required = tokens.filter(token => !token.optional);
+  private run(
+    tokens: QueryToken[],
+    house: string | null,
+    { near, local, lookups }: Surroundings,
+  ): SearchResult[] {
+    const required = tokens.filter(token => lookups.has(token));
     if (required.length === 0) return [];
-    const lookups = required.map(surroundings.lookUp);
-    const weighed = matchAll(lookups, local).map(match => {
+    const fitting = required.map(token => lookups.get(token)!);
+    const weighed = matchAll(fitting, local).map(match => {
       const entity = this.file.entity(match.id);
       return { entity, match, coarse: coarseScore(entity, match) - distancePenalty(near, entity) };
     });
     const candidates = house ? weighed.filter(({ entity }) => mayHaveHouse(entity)) : weighed;
     candidates.sort((a, b) => b.coarse - a.coarse);
 
-    const query = { required, tokens, near: lookups.map(lookup => lookup.near) };
+    const query = { required, tokens, near: fitting.map(lookup => lookup.near) };
     return candidates.slice(0, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(({ entity, match }) => {
       const points = score(this.file, entity, match, query);
       const there = points - distancePenalty(near, entity);

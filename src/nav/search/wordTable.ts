@@ -41,7 +41,12 @@ export class WordTable {
   }
 
   beginningWith(text: string): Range {
-    return { from: this.lowerBound(text), to: this.lowerBound(text + AFTER_LETTERS) };
+    return { from: this.lowerBound(text), to: this.endOf(text) };
+  }
+
+  /** The first word behind all that begin with a text. */
+  endOf(beginning: string): number {
+    return this.lowerBound(beginning + AFTER_LETTERS);
   }
 
   /** The sorted ids of the entities under some words, or of as many as can be read. */

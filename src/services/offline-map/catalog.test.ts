@@ -98,12 +98,16 @@ describe('loading the catalog', () => {
     });
   });
 
-  it('asks once for two callers at a time', async () => {
+  it('asks the server itself, once for two callers at a time', async () => {
     const { maps, http, publish } = await startApp();
     publish(RELEASE);
     const [first, second] = await Promise.all([maps.loadCatalog(), maps.loadCatalog()]);
     expect([first?.osm_date, second]).toEqual(['2026-01-01', null]);
-    expect(http.fake.calls).toHaveLength(2);
+    const headers = { 'cache-control': 'no-cache' };
+    expect(http.fake.calls).toMatchObject([
+      { url: latest, headers },
+      { url: index, headers },
+    ]);
   });
 });
 

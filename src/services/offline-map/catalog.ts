@@ -40,6 +40,9 @@ export interface MapCatalog {
 
 const FORMAT = 2;
 
+/** A browser may otherwise answer from what it kept, and a new release would go unseen for days. */
+const FRESH = { 'cache-control': 'no-cache' };
+
 /** The server's maps need a newer app. */
 export class CatalogFormatError extends Error {
   constructor(readonly format: unknown) {
@@ -50,7 +53,7 @@ export class CatalogFormatError extends Error {
 /** The catalog of the current release. What it says ends up in file names, so it is checked here and trusted afterwards. */
 export async function fetchCatalog(signal?: AbortSignal, origin = UPDATES_ORIGIN): Promise<MapCatalog> {
   if (!origin) throw new Error('No map source in this build (UPDATES_ORIGIN)');
-  const latest = await get(`${origin}/maps/latest.json`, { signal });
+  const latest = await get(`${origin}/maps/latest.json`, { signal, headers: FRESH });
   if (latest.status === 404) throw new Error('No map release published yet');
   if (!isSuccess(latest.status)) throw new Error(`Map catalog: HTTP ${latest.status}`);
   const date = JSON.parse(latest.body)?.osm_date;
@@ -59,7 +62,7 @@ export async function fetchCatalog(signal?: AbortSignal, origin = UPDATES_ORIGIN
   }
 
   const baseUrl = `${origin}/maps/${date}/`;
-  const index = await get(`${baseUrl}index.json`, { signal });
+  const index = await get(`${baseUrl}index.json`, { signal, headers: FRESH });
   if (!isSuccess(index.status)) throw new Error(`index.json: HTTP ${index.status}`);
   const catalog = JSON.parse(index.body);
   if (catalog?.format !== FORMAT) throw new CatalogFormatError(catalog?.format);

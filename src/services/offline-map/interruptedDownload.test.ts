@@ -5,6 +5,8 @@ import { contents, makeRelease, ORIGIN, type Release } from './testing/mapServer
 
 /** Large enough to be fetched alone, in pieces. */
 const LARGE = 4_100_000;
+/** The app starts again for every moment at which it was ended. */
+const LONG_MS = 120_000;
 
 let older: Release;
 let newer: Release;
@@ -87,7 +89,7 @@ async function goOn(kept: Kept, when: string): Promise<void> {
   expect(Object.keys(app.mapFiles()), when).toHaveLength(newer.catalog.common.length + 3);
 }
 
-it('survives the end of the app at any moment', async () => {
+it('survives the end of the app at any moment', { timeout: LONG_MS }, async () => {
   const app = await startApp({ kept: installed });
   const moments = new Map<string, Kept>();
   const rng = new Rng(8);

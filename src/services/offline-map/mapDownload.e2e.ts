@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { build } from 'esbuild';
+import { join, resolve } from 'node:path';
+import { build, type Plugin } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type AppBrowser, launch, temporaryFolder } from '../../../e2e/browser';
@@ -31,6 +31,14 @@ afterAll(async () => {
   for (const used of [folder, profile]) rmSync(used, { recursive: true, force: true, maxRetries: 5 });
 });
 
+/** The app loads the libraries of its screens while it starts; this page has none. */
+const WITHOUT_SCREENS: Plugin = {
+  name: 'without screens',
+  setup({ onResolve }) {
+    onResolve({ filter: /^\.\/libraries$/ }, () => ({ path: resolve('src/platform/libraries.ts') }));
+  },
+};
+
 /** The page as a small app of its own, its worker beside it. */
 async function buildPage(outdir: string): Promise<void> {
   await build({
@@ -42,6 +50,7 @@ async function buildPage(outdir: string): Promise<void> {
     alias: { 'react-native': 'react-native-web' },
     mainFields: ['browser', 'module', 'main'],
     resolveExtensions: ['.web.ts', '.web.js', '.ts', '.tsx', '.js', '.json'],
+    plugins: [WITHOUT_SCREENS],
     define: { __DEV__: 'false', 'process.env': '{ "NODE_ENV": "production", "EXPO_OS": "web" }' },
   });
   const nameWorkers =
@@ -102,6 +111,22 @@ it('brings the demo region into the browser, which needs no server from then on'
   expect(await usable(page)).toBe('2016-06-30');
   const roads = await page.evaluate(() => offlineMaps.activeRoadGraph.current()?.graph.info.edges);
   expect(roads).toBeGreaterThan(100);
+  await browser.close();
+});
+
+it('gives up a server that falls silent, so that the next check can run', async () => {
+  const page = await openMaps();
+  await page.clock.install();
+  const asked = new Promise(resolve => page.route('**/maps/latest.json', resolve));
+  const load = page.evaluate(async () => [
+    await offlineMaps.loadCatalog(),
+    offlineMaps.getMapPacks().catalogError,
+  ]);
+  await asked;
+  await page.clock.runFor(61_000);
+  expect(await load).toEqual([null, expect.stringContaining('nothing moved for 60 s')]);
+  await page.unrouteAll();
+  expect(await page.evaluate(async () => (await offlineMaps.loadCatalog())?.format)).toBe(2);
   await browser.close();
 });
 

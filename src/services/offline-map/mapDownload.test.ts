@@ -59,7 +59,9 @@ it('brings a region, six small files at a time and the large one alone', async (
   const together: number[] = [];
   maps.subscribeMapPacks(() => together.push(downloads.fake.calls.length));
 
+  void maps.downloadRegion('atlantis');
   void maps.downloadRegion('odesa');
+  void maps.downloadRegion('odesa', { auto: true });
   expect(shown()).toMatchObject({ region: 'odesa', phase: 'downloading', bytes: 0, auto: false });
   await until(() => !shown());
 
@@ -110,6 +112,15 @@ describe('a fault', () => {
     expect(app.maps.getMapPacks().downloadError).toBe(message);
     expect(app.reports).toEqual([expect.stringContaining(message)]);
     expect(app.mapFiles()).toEqual({});
+  });
+
+  it('of the connection to a small file is tried again at once, twice', async () => {
+    const app = await withCatalog();
+    app.downloads.fake.serve(smallFile, '{"release"', { cutAfter: 1 });
+    void app.maps.downloadRegion('odesa');
+    await until(() => app.shown()?.phase === 'paused');
+    expect(app.shown()).toMatchObject({ interrupted: true });
+    expect(app.downloads.fake.calls.filter(({ url }) => url === smallFile)).toHaveLength(3);
   });
 
   it('of the connection is tried again three times, behind the last byte that arrived', async () => {
@@ -193,8 +204,9 @@ describe('a pause', () => {
     await until(() => app.shown()?.phase === 'paused');
     const later = await withCatalog({ kept: app.keep() });
     void later.maps.resumeDownload();
+    void later.maps.resumeDownload();
     await until(() => !later.shown());
-    expect(later.downloads.fake.calls.find(({ url }) => url === TILES)?.from).toBe(2_000_000);
+    expect(later.downloads.fake.calls.map(({ from }) => from)).toEqual([2_000_000, 0]);
     expect(later.maps.getMapPacks().downloadError).toBeNull();
   });
 
@@ -213,7 +225,7 @@ describe('a pause', () => {
     void large.maps.downloadRegion('odesa');
     await until(() => (large.shown()?.bytes ?? 0) > 10_000);
     setLargeNetwork('none');
-    await until(() => large.shown()?.phase === 'paused');
+    await until(() => large.shown()?.phase === 'paused', 1000);
     expect(large.shown()).toMatchObject({ interrupted: true });
     large.publish(release);
     setLargeNetwork('metered');
@@ -226,9 +238,15 @@ describe('a pause', () => {
     holdTiles(app, 2_000_000);
     void app.maps.downloadRegion('odesa', { auto: true });
     await until(() => (app.shown()?.bytes ?? 0) > 10_000);
+    for (const _ of ['at first', 'after it went on by itself']) {
+      setNetwork('metered');
+      await until(() => app.shown()?.phase === 'paused', 1000);
+      expect(app.shown()).toMatchObject({ interrupted: true, wifi: true });
+      setNetwork('unmetered');
+      expect(app.shown()?.phase).toBe('downloading');
+    }
     setNetwork('metered');
-    await until(() => app.shown()?.phase === 'paused');
-    expect(app.shown()).toMatchObject({ interrupted: true, wifi: true });
+    await until(() => app.shown()?.phase === 'paused', 1000);
 
     void app.maps.resumeDownload();
     await until(() => app.shown()?.phase === 'downloading');

@@ -1,7 +1,7 @@
 import { getAppState, onAppState } from '../../platform/appState';
 import type { Unsubscribe } from '../../platform/errors';
 import * as files from '../../platform/files';
-import { download, type MapDownload, type MapDownloadJob, saveJob, trySaveJob } from './downloadJob';
+import { download, type MapDownload, type MapDownloadJob, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
 import { isPassing, mayTransfer, neededBytes, retryDelayMs } from './downloadRules';
 import { packFile } from './installedMaps';
@@ -199,7 +199,7 @@ function followForeground(isInFront: boolean): void {
   if (!isInFront) {
     if (!job?.checking || job.checkingInBackground) return;
     job.checkingInBackground = true;
-    saveJob();
+    trySaveJob();
   } else if (getMapPacks().download) {
     const asked = networkSource?.current().then(takeNetwork, followNetwork);
     if (!asked) followNetwork();

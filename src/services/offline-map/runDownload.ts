@@ -82,7 +82,7 @@ async function fetchFiles(run: Run): Promise<'fetched' | 'paused' | 'lost'> {
   const { job, isLost } = run;
   while (job.index < job.files.length) {
     if (download.pauseWish) return pause(job.done);
-    const group = download.transfer || job.resume ? [] : smallFilesAhead(job);
+    const group = smallFilesAhead(job);
     const complete = group.length > 0 ? await fetchTogether(run, group) : await fetchLarge(job);
     if (isLost()) return 'lost';
     if (!complete) {

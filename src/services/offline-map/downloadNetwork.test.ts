@@ -1,0 +1,36 @@
+import { expect, it, vi } from 'vitest';
+import type { NetworkState } from '../../platform/network';
+import { fake } from '../../platform/network.memory';
+import { currentDownloadNetwork, isUnmetered, onDownloadNetwork, onNetworkChange } from './downloadNetwork';
+
+const wifi: NetworkState = { connected: true, type: 'wifi', expensive: false };
+
+it.each<[string, Partial<NetworkState>, string]>([
+  ['Wi-Fi', {}, 'unmetered'],
+  ['a cable', { type: 'ethernet' }, 'unmetered'],
+  ["another phone's hotspot", { expensive: true }, 'metered'],
+  ['a mobile network', { type: 'cellular' }, 'metered'],
+  ['a network of unknown kind', { connected: null, type: 'unknown' }, 'metered'],
+  ['Wi-Fi that may be connected', { connected: null }, 'unmetered'],
+  ['Wi-Fi without a connection', { connected: false }, 'none'],
+  ['no network', { connected: null, type: 'none' }, 'none'],
+])('judges %s, now and when it changes', async (_, state, kind) => {
+  const reports: unknown[] = [];
+  const stops = [onDownloadNetwork, onNetworkChange].map(follow => follow(report => reports.push(report)));
+  fake.set({ ...wifi, ...state });
+  const expected = [kind, kind === 'unmetered'];
+  expect(reports).toEqual(expected);
+  expect([await currentDownloadNetwork(), await isUnmetered()]).toEqual(expected);
+  for (const stop of stops) stop();
+});
+
+it('needs no network for maps that this very device serves', async () => {
+  const kindWith = async (updatesOrigin: string) => {
+    vi.resetModules();
+    (await import('../../platform/device.memory')).fake.setExtras({ updatesOrigin });
+    (await import('../../platform/network.memory')).fake.set({ connected: false });
+    return (await import('./downloadNetwork')).currentDownloadNetwork();
+  };
+  expect(await kindWith('http://localhost:8080')).toBe('unmetered');
+  expect(await kindWith('https://localhost.example')).toBe('none');
+});
