@@ -1,3 +1,4 @@
+import { LATIN_LETTERS } from '../../src/nav/search/fold';
 import type { Tags } from './feature';
 
 export interface Names {
@@ -31,57 +32,19 @@ export function drawable(text: string): string {
   return text.replace(/\s+/g, ' ').replace(/[ʼșțȘȚ]/g, letter => STAND_INS[letter]);
 }
 
-// The table of Ukraine's road signs and passports (Cabinet of Ministers, resolution 55 of 2010), and the
-// letters that only Russian has. The second text stands inside a word.
-const LETTERS: Record<string, string | [first: string, inside: string]> = {
-  а: 'a',
-  б: 'b',
-  в: 'v',
-  г: 'h',
-  ґ: 'g',
-  д: 'd',
-  е: 'e',
-  є: ['ye', 'ie'],
-  ж: 'zh',
-  з: 'z',
-  и: 'y',
-  і: 'i',
-  ї: ['yi', 'i'],
-  й: ['y', 'i'],
-  к: 'k',
-  л: 'l',
-  м: 'm',
-  н: 'n',
-  о: 'o',
-  п: 'p',
-  р: 'r',
-  с: 's',
-  т: 't',
-  у: 'u',
-  ф: 'f',
-  х: 'kh',
-  ц: 'ts',
-  ч: 'ch',
-  ш: 'sh',
-  щ: 'shch',
-  ь: '',
-  ю: ['yu', 'iu'],
-  я: ['ya', 'ia'],
-  ё: ['yo', 'io'],
-  ъ: '',
-  ы: 'y',
-  э: 'e',
-};
+/** Where the table of Ukraine's road signs and passports writes a letter otherwise than the search, or at a word's start. */
+const FIRST: Record<string, string> = { є: 'ye', ї: 'yi', й: 'y', ю: 'yu', я: 'ya', ё: 'yo' };
+const INSIDE: Record<string, string> = { ...LATIN_LETTERS, ё: 'io' };
 
 export function romanize(text: string): string {
   return text
     .replace(/(?<=\p{L})['’ʼ](?=\p{L})/gu, '')
     .replace(/зг/gi, pair => (pair[0] === 'З' ? 'Zgh' : 'zgh'))
     .replace(/(?<!\p{L})\p{Script=Cyrillic}|\p{Script=Cyrillic}/gu, (letter, at: number, whole: string) => {
-      const latin = LETTERS[letter.toLowerCase()];
-      if (latin === undefined) return letter;
+      const small = letter.toLowerCase();
       const starts = at === 0 || !/\p{L}/u.test(whole[at - 1]);
-      const piece = typeof latin === 'string' ? latin : latin[starts ? 0 : 1];
+      const piece = (starts && FIRST[small]) || INSIDE[small];
+      if (piece === undefined) return letter;
       return letter === letter.toLowerCase() ? piece : piece.charAt(0).toUpperCase() + piece.slice(1);
     });
 }

@@ -4,7 +4,7 @@
  */
 
 /** The national romanization of Ukrainian as it stands inside words, with the letters that Russian adds. */
-const LETTERS: Record<string, string> = {
+export const LATIN_LETTERS: Record<string, string> = {
   а: 'a',
   б: 'b',
   в: 'v',
@@ -83,7 +83,7 @@ export interface SplitQuery {
 
 export function translit(text: string): string {
   // Composed first, so that и with a separate breve is the letter й; taken apart afterwards to drop accents.
-  return Array.from(text.toLowerCase().normalize('NFC'), letter => LETTERS[letter] ?? letter)
+  return Array.from(text.toLowerCase().normalize('NFC'), letter => LATIN_LETTERS[letter] ?? letter)
     .join('')
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
