@@ -250,6 +250,14 @@ export class DrEkf {
     return result;
   }
 
+  /**
+   * Says that the speed so far is what the car read, and so errs with the scale. Otherwise the next reading of a car
+   * that gathers speed would tell against the scale.
+   */
+  speedWasRead(): void {
+    this.followSpeedChange(this.expectedReading(this.x[V] > 0));
+  }
+
   private expectedReading(moving: boolean): number {
     return (this.x[V] - (moving ? this.x[SO] : 0)) / this.x[KS];
   }

@@ -18,7 +18,7 @@ export interface NavSpeed {
   tUs: number;
   /** Negative in reverse. */
   speedMps: number;
-  /** As the car reported it. */
+  /** As the car reported it, without a sign. */
   rawKph: number;
   source?: 'can';
 }

@@ -160,6 +160,29 @@ describe('the dot', { timeout: 30_000 }, () => {
     expect(nav.stats.imuInvalidS).toBeGreaterThan(8);
   });
 
+  it('finds the car again when it took a bend while the driver held the phone', () => {
+    const bends = drawnGraph(
+      `
+      A----------------------B
+                             |
+                             |
+                             |
+                             |
+                             |
+                             |
+                             |
+                             |
+                             |
+      D----------------------C
+      `,
+      { metres: 40 },
+    );
+    const trip = drive('ABCD', { seed: 2, satellites: jammed(40), phone: { pickedUpS: [97] } }, bends);
+    const { worstM } = follow(withRoads(bends), trip);
+    expect(worstM(100, 120)).toBeGreaterThan(25); // nothing told of the bend
+    expect(worstM(180)).toBeLessThan(15);
+  });
+
   it('stays with the parked car while the driver walks away, and drives on from there', () => {
     const nav = withRoads();
     const trip = drive('IEF');

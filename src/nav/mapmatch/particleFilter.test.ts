@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { type DrawnGraph, type DrawnOptions, drawnGraph } from '../../../maps/graph/drawn';
 import { LocalFrame } from '../geo/frame';
 import { memorySource } from './graph/byteSource';
@@ -329,6 +329,19 @@ describe('the cloud', () => {
     expect(Math.hypot(e - a.e, n - a.n)).toBeLessThan(2);
   });
 
+  it('goes on searching the same neighbourhood when the frame moves', () => {
+    // Resampled, and so searched, at every weighing.
+    const world = town(`A${'-'.repeat(50)}B`, {}, { offRoadMinWeight: 1 });
+    const { filter, graph } = world;
+    const chunks = odometryOf(through(world, 'AB')).filter(({ distanceM }) => distanceM < 30);
+    filter.initUnknown({ e: 300, n: 0, radiusM: 60 }, { distanceM: 0, turnRad: 0 });
+    graph.setFrame(new LocalFrame(graph.frame.toCoordinate(500, 0)));
+    filter.reframe(500, 0);
+    for (const chunk of chunks) filter.onOdometry(chunk, null);
+    const away = filter.particles().map(({ e }) => Math.abs(e + 500 - 300));
+    expect(Math.max(...away)).toBeLessThan(130);
+  });
+
   it('faces the lawful way after a stop on a one-way street, and keeps its weight beside the roads', () => {
     const weights = [false, true].map(penalizeOneway => {
       const { filter } = town('A------------B', { roads: { AB: 'oneway' } });
@@ -348,6 +361,13 @@ describe('the cloud', () => {
     expect(filter.initUnknown({ e: 0, n: 0, radiusM: 1000.5 }, totals)).toBe(false);
     expect(filter.initUnknown({ e: 0, n: 0, radiusM: Number.NaN }, totals)).toBe(false);
     expect(filter.isActive).toBe(false);
+  });
+
+  it('reads no more roads than a neighbourhood has, however lost the car is', () => {
+    const { filter, graph } = town(block);
+    const read = vi.spyOn(graph, 'edgesNear');
+    filter.init({ e: 0, n: 0, posSigma: 50_000, psi: 0, psiSigma: 1 }, { distanceM: 0, turnRad: 0 });
+    expect(Math.max(...read.mock.calls.map(([, , radiusM]) => radiusM))).toBeLessThanOrEqual(5000);
   });
 
   it('passes on that a tile is missing, for the navigator to end the matching', () => {
@@ -386,6 +406,7 @@ describe('a fix', () => {
     const once = filter.particles();
     for (let i = 0; i < 20; i++) filter.onFix(fix);
     expect(filter.particles()).toEqual(once);
+    expect(filter.updateTimes).toHaveLength(1);
   });
 
   it('speaks of where the car was when it was taken', () => {

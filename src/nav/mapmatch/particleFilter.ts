@@ -9,7 +9,7 @@ import { setSearchRegion } from './particles/searchRegion';
 import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/starts';
 import { type Circle, type FilterState, newState } from './particles/state';
 import { isStraight, turnOver } from './particles/turns';
-import { type FilterFix, weighByFix, weighByRoad } from './particles/weighing';
+import { type FilterFix, isTooSoon, weighByFix, weighByRoad } from './particles/weighing';
 import { offRoadWeight } from './particles/weights';
 import { updateWorkingSet } from './particles/workingSet';
 
@@ -124,7 +124,7 @@ export class ParticleFilter {
 
   /** False when the fix lies far from every particle: the car was lost, and the cloud has to start again. */
   onFix(fix: FilterFix): boolean {
-    if (!this.state.active) return true;
+    if (!this.state.active || isTooSoon(this.state, fix)) return true;
     const startMs = this.nowMs();
     const found = weighByFix(this.state, fix);
     this.record(this.nowMs() - startMs);

@@ -156,9 +156,11 @@ describe('GnssIntegrity', () => {
     const drive = new Drive();
     drive.fixes(30);
     expect(drive.go(1).fix(400).verdict).toBe('jump');
-    const verdicts = drive.fixes(210, 400);
-    expect(words(verdicts).indexOf('ok')).toBe(-1); // each fix is a jump from the last trusted one
-    expect(drive.trust).toBe('UNTRUSTED');
+    // The first 340 m still end in jumps from the last trusted fix, and the two kilometres begin after them.
+    const verdicts = drive.fixes(240, 400);
+    const believed = words(verdicts).indexOf('ok');
+    expect(believed).toBeGreaterThan(200 + 30);
+    expect(verdicts[believed]).toMatchObject({ verified: true });
   });
 
   it('reads as without fix while nothing comes, and resumes the episode with the next fix', () => {

@@ -21,6 +21,14 @@ describe('before there is a heading', () => {
     expect(car.missM).toBeLessThan(1);
   });
 
+  it('finds it as well when the first fix lied from another part of the world', () => {
+    const car = new SteadyCar().drive(1);
+    car.psi = Math.PI / 4;
+    expect(car.fix(0, 0, { ...SAT, lat: -12, lon: -77 }).status).toBe('untrusted');
+    for (let s = 0; s < 30 && car.nav.mode !== 'dr'; s++) car.drive(1).fix(0, 0, SAT);
+    expect(car.nav.estimate()).toMatchObject({ headingRad: expect.closeTo(Math.PI / 4, 3) });
+  });
+
   it('keeps the best fix, and how far the car may have come since', () => {
     const car = new SteadyCar();
     car.drive(5).fix(0, 0, { hAccM: 90 });

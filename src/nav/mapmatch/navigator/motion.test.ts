@@ -17,6 +17,21 @@ it('follows bends, a standstill and a long way out of its first frame', () => {
   expect(car.missM).toBeLessThan(5);
 });
 
+it('learns nothing of the speedometer from a start in the midst of gathering speed', () => {
+  const car = new SteadyCar().drive(3, { kph: 0 }).drive(2.8, { kph: 72 });
+  car.startFromPose();
+  car.drive(10, { kph: 72 });
+  expect(car.nav.params?.ks).toBeCloseTo(1, 4);
+});
+
+it('takes a fix wherever the car can have come to while the app was asleep', () => {
+  const car = started();
+  car.tS += 60;
+  car.e += 500; // it turned right, out of sight
+  expect(car.fix(0, 0, { speedMps: 10 }).status).toBe('accepted');
+  expect(car.missM).toBeLessThan(5);
+});
+
 it('backs with a reversing car', () => {
   const car = started().drive(10, { kph: 0 });
   const before = car.n;

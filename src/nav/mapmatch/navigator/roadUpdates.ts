@@ -1,12 +1,16 @@
 import { wrapAngle } from '../../geo/angle';
 import { cos, sin } from '../../geo/portableMath';
+import type { DrEkf } from '../ekf';
 import type { OdometryChunk } from '../odometry';
 import type { ParticleFilter } from '../particleFilter';
 import type { NavState } from './state';
 
 const SAME_WAY_RAD = Math.PI / 4;
+
 /** So long after a turn, guesses strung along one road share all but the place along it. */
 const STRUNG_OUT_M = 500;
+/** Beyond this sigma the heading may be anything, as after a turn with the phone in a hand. */
+const LOST_HEADING_RAD = Math.PI / 6;
 /** A variance that says nothing, m². */
 const UNKNOWN_VAR = 1e8;
 
@@ -44,6 +48,7 @@ function updateHeading(s: NavState, matcher: ParticleFilter, distanceM: number):
 
   s.map.nextRoadHeadingM = distanceM + intervalM;
   const { ekf } = s.filter!;
+  separateLostHeading(ekf);
   const sigma = Math.sqrt(sigmaRad * sigmaRad + road.spreadRad * road.spreadRad);
   const { accepted } = ekf.updateHeading(road.headingRad - ekf.psi, sigma, s.config.gate);
   if (accepted) s.stats.roadHeadingAccepted += 1;
@@ -57,6 +62,7 @@ function updatePosition(s: NavState, matcher: ParticleFilter, { t1Us, distanceM 
 
   s.map.nextRoadPositionM = distanceM + s.roadPosition.intervalM;
   const { ekf } = s.filter!;
+  separateLostHeading(ekf);
   const covariance = roadCovariance(s, pose, distanceM);
   const { accepted } = ekf.updatePositionCovariance(
     pose.e - ekf.east,
@@ -66,6 +72,14 @@ function updatePosition(s: NavState, matcher: ParticleFilter, { t1Us, distanceM 
   );
   if (accepted) s.stats.roadPositionAccepted += 1;
   else s.stats.roadPositionRejected += 1;
+}
+
+/**
+ * The filter ties the errors of position and heading together by a straight line, which holds for small ones only. With
+ * a lost heading, a correction of either would throw the other anywhere and call it certain, so each is corrected alone.
+ */
+function separateLostHeading(ekf: DrEkf): void {
+  if (ekf.psiSigma > LOST_HEADING_RAD) ekf.relocate(ekf.east, ekf.north, ekf.positionSigma);
 }
 
 /**

@@ -67,6 +67,7 @@ export function startFilter(
     },
     s.config.ekf,
   );
+  ekf.speedWasRead();
   s.filter = new TrackedFilter(ekf);
   if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
   const { prior, odometry } = s.config.mapMatchTwin;

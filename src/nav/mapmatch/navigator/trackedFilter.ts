@@ -1,6 +1,9 @@
 import type { DrEkf } from '../ekf';
 import { History, type Motion } from './history';
 
+/** Of one gap. More would hardly change its uncertainty. */
+const MAX_STEPS = 100;
+
 /** A filter and where it was over the last seconds. */
 export class TrackedFilter {
   constructor(
@@ -9,7 +12,10 @@ export class TrackedFilter {
   ) {}
 
   predict(tUs: number, dtS: number, yawRate: number | null, gyroNoise: number): void {
-    this.ekf.predict(dtS, yawRate, gyroNoise);
+    // Within a long gap errors of speed and heading grow into errors of position. One step would leave that out, and
+    // the true fixes after it would be refused.
+    const steps = Math.min(Math.ceil(dtS), MAX_STEPS);
+    for (let i = 0; i < steps; i++) this.ekf.predict(dtS / steps, yawRate, gyroNoise);
     this.remember(tUs);
   }
 

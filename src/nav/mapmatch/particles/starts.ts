@@ -11,6 +11,9 @@ import { freshHistory, setAnchor, setStraight } from './turns';
 import { normalize } from './weights';
 import { updateWorkingSet } from './workingSet';
 
+/** However lost the car is: reading the roads of a whole province would hold everything up. */
+const MAX_RADIUS_M = 5000;
+
 /** A dead-reckoned pose: heading, frame position, and their sigmas. */
 export interface FilterPrior {
   psi: number;
@@ -46,7 +49,7 @@ export function startAround(
   begin(s, totals);
   s.resolved = true;
   const { p } = s;
-  const radiusM = Math.max(config.initMinRadiusM, config.initSigmas * pose.posSigma);
+  const radiusM = clamp(config.initSigmas * pose.posSigma, config.initMinRadiusM, MAX_RADIUS_M);
   const candidates = candidatesNear(s, pose, radiusM);
   const offRoadShare = parkedOffRoad ? config.parkedOffRoadShare : config.offRoadShare;
   const offRoad = candidates.length > 0 ? Math.ceil(offRoadShare * p.size) : p.size;

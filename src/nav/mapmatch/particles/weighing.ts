@@ -20,7 +20,8 @@ export interface FilterFix {
 /** Weighs the cloud by a fix. False when the fix lies far from every particle: the car was lost. */
 export function weighByFix(s: FilterState, fix: FilterFix): boolean {
   const { p, config } = s;
-  if (isTooSoon(s, fix)) return true;
+  if (fix.coarse) s.lastCoarseM = s.distanceM;
+  else s.lastFixM = s.distanceM;
   const sigma = fix.coarse
     ? fix.sigmaM * config.coarseInflation
     : Math.sqrt(square(fix.sigmaM) + square(config.laneSigmaM));
@@ -44,16 +45,13 @@ export function weighByFix(s: FilterState, fix: FilterFix): boolean {
 }
 
 /** Fixes close together share their errors, so only one of them counts. */
-function isTooSoon(s: FilterState, fix: FilterFix): boolean {
-  const { coarseSpacingM, fixSpacingM } = s.config;
-  if (fix.coarse) {
-    if (s.distanceM - s.lastCoarseM < coarseSpacingM) return true;
-    s.lastCoarseM = s.distanceM;
-  } else {
-    if (s.distanceM - s.lastFixM < fixSpacingM) return true;
-    s.lastFixM = s.distanceM;
-  }
-  return false;
+export function isTooSoon(
+  { config, distanceM, lastFixM, lastCoarseM }: FilterState,
+  fix: FilterFix,
+): boolean {
+  return fix.coarse
+    ? distanceM - lastCoarseM < config.coarseSpacingM
+    : distanceM - lastFixM < config.fixSpacingM;
 }
 
 /** Weighs the cloud by how the roads turned against how the car turned, and by the dead-reckoned pose. */

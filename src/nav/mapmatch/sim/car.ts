@@ -68,7 +68,7 @@ function wheelReadings(
     speeds.push({
       tUs,
       speedMps: reverse ? -speedMps : speedMps,
-      rawKph: (reverse ? -3.6 : 3.6) * speedMps,
+      rawKph: 3.6 * speedMps, // the car's own figure has no sign
       source: 'can',
     });
   }

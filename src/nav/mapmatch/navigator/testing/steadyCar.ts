@@ -44,7 +44,9 @@ export class SteadyCar {
       const wanted = kph / 3.6 - this.speedMps;
       this.speedMps += Math.sign(wanted) * Math.min(Math.abs(wanted), ACCELERATION_MS2 / 100);
       const rawKph = reads === undefined ? this.speedMps * 3.6 : reads;
-      if (tick % 50 === 0 && rawKph !== null) this.nav.onObdSpeed({ tUs, speedMps: rawKph / 3.6, rawKph });
+      if (tick % 50 === 0 && rawKph !== null) {
+        this.nav.onObdSpeed({ tUs, speedMps: rawKph / 3.6, rawKph: Math.abs(rawKph) });
+      }
       const gyro = [inHand ? 2 * Math.sin(tick / 9) : 0, 0, left + (inHand ? 1 : 0)] as const;
       this.nav.onImu({ tUs, gyro, gravity: [0, 0, -9.81], userAccel: [left * this.speedMps, 0, 0] });
       this.psi -= left / 100;
