@@ -38,6 +38,18 @@ it('shrinks a text just enough for its line', async () => {
   expect(Math.max(...free)).toBeLessThan(10);
 });
 
+it('draws a component in another window of the page', async () => {
+  const opening = browser.context.waitForEvent('page');
+  const shown = await page.evaluateHandle(() => parts.openWindow(250));
+  const street = (await opening).getByText('Академіка');
+  const fontSize = () => street.evaluate(text => Number.parseFloat(getComputedStyle(text).fontSize));
+  await expect.poll(fontSize).toBeLessThan(20);
+  await shown.evaluate(component => component.update({ width: 900 }));
+  await expect.poll(fontSize).toBe(30);
+  await shown.evaluate(component => component.remove());
+  await street.waitFor({ state: 'detached' });
+});
+
 it('tells where a view was pressed, whatever its child and its drawn size', async () => {
   const button = page.getByRole('button', { name: 'Place' });
   await button.click({ position: { x: 25, y: 15 } });

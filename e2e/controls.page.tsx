@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { Pressable, Text, View } from 'react-native';
 import { ActionView, FitText, LevelInput, pressPoint } from '../src/platform/controls';
 import { AlertHost, showAlert } from '../src/platform/dialogs';
+import { registerComponent, type ShownComponent, showComponent } from '../src/platform/tasks';
 
 const STREET = 'Академіка Глушка проспект';
 
@@ -52,9 +53,23 @@ function Page() {
   );
 }
 
-declare global {
-  var parts: { told: unknown[]; tell: typeof tell; showAlert: typeof showAlert };
+registerComponent('Street', ({ width }: { width: number }) => (
+  <View style={{ width }}>
+    <FitText style={{ fontSize: 30 }}>{STREET}</FitText>
+  </View>
+));
+
+/** Opens another window, as for the car's screen, and draws the street in it. */
+function openWindow(width: number): ShownComponent {
+  const { body } = window.open('about:blank', 'other', 'popup')!.document;
+  return showComponent('Street', body.appendChild(document.createElement('div')), { width });
 }
 
-globalThis.parts = { told, tell, showAlert };
+const page = { told, tell, showAlert, openWindow };
+
+declare global {
+  var parts: typeof page;
+}
+
+globalThis.parts = page;
 createRoot(document.body).render(<Page />);

@@ -17,6 +17,8 @@ afterAll(async () => {
 interface Drawn {
   roads: number;
   streets: string[];
+  /** Shapes of the outline around the region. */
+  world: number;
   land: string;
 }
 
@@ -33,6 +35,7 @@ async function drawn(page: Page): Promise<Drawn> {
     return {
       roads: from('transportation').length,
       streets: from('transportation_name').map(({ properties }) => properties.name),
+      world: map.querySourceFeatures('world').length,
       land: String(map.getPaintProperty('background', 'background-color')),
     };
   });
@@ -43,6 +46,7 @@ interface MapLibre {
   areTilesLoaded(): boolean;
   isMoving(): boolean;
   getPaintProperty(layer: string, name: string): unknown;
+  querySourceFeatures(source: string): unknown[];
   queryRenderedFeatures(): { sourceLayer?: string; properties: { name: string } }[];
 }
 
@@ -51,6 +55,7 @@ it('shows the region’s streets, also with no network at all, by day and by nig
   const first = await drawn(page);
   expect(first.roads).toBeGreaterThan(10);
   expect(first.streets).toContainEqual(expect.stringMatching(/вулиця/));
+  expect(first.world).toBeGreaterThan(0);
 
   await page.evaluate(() => navigator.serviceWorker.ready);
   await browser.context.setOffline(true);

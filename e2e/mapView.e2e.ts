@@ -38,6 +38,10 @@ async function told(name: string): Promise<[name: string, detail: unknown][]> {
   return page.evaluate(() => stage.events.splice(0));
 }
 
+/** Waits until the page has been drawn, with everything that sizes bring about. */
+const drawn = () =>
+  page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+
 const layers = () =>
   page.evaluate(() => {
     const { map } = document.querySelector('.maplibregl-map') as unknown as {
@@ -111,13 +115,30 @@ it('follows the puck at its place in the view until the user moves the map', asy
   expect((await atAnchor()).lat).toBeCloseTo(moved.lat, 2);
 });
 
+it('draws everything again when the browser takes the graphics away and gives them back', async () => {
+  await page.evaluate(() => {
+    const canvas = document.querySelector('canvas')!;
+    const loss = canvas.getContext('webgl2')!.getExtension('WEBGL_lose_context')!;
+    loss.loseContext();
+    canvas.addEventListener('webglcontextlost', () => {
+      stage.show({ late: true, camera: { tracking: 'plain' } });
+      stage.map.feedUserLocation(0, 0, 90, 10, 5, 100, 0, Number.NaN);
+      setTimeout(() => loss.restoreContext(), 100);
+    });
+  });
+  await page.mouse.click(640, 360);
+  await told('loaded');
+  await expect.poll(layers, PATIENT).toBe('land lower late upper names');
+  await expect.poll(() => featuresInMiddle(['upper', 'late']), PATIENT).toEqual([7, 7]);
+});
+
 it('keeps its size and its place behind another screen', async () => {
   const before = await page.evaluate(() => stage.map.toMap(0, 0));
   await page.evaluate(() => stage.show({ covered: true }));
-  await page.waitForTimeout(100);
+  await page.waitForFunction(() => document.querySelector('canvas')!.offsetParent === null);
+  await drawn();
   await page.evaluate(() => stage.show({ covered: false }));
-  await page.waitForTimeout(100);
+  const widths = (await told('layout')).map(([, width]) => width);
+  expect(new Set(widths)).toEqual(new Set([1280]));
   expect(await page.evaluate(() => stage.map.toMap(0, 0))).toEqual(before);
-  const layouts = await page.evaluate(() => stage.events.filter(([name]) => name === 'layout'));
-  expect(layouts).toEqual([['layout', 1280]]);
 });

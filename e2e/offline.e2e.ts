@@ -72,6 +72,14 @@ it('takes a new build only whole, and runs it after a restart', async () => {
   await server.close();
 });
 
+it.each(['page.js', 'file.worker.js'])('says what to do when %s does not arrive', async name => {
+  rmSync(join(folder, name));
+  const server = await serve({ '/': folder });
+  const page = await browser.open(server.url);
+  await page.getByRole('alert').getByText('Vurov has not loaded yet').waitFor();
+  await server.close();
+});
+
 it('never leaves a white page when the app has crashed', async () => {
   const server = await serve({ '/': folder });
   const page = await started(await browser.open(server.url));
@@ -85,23 +93,50 @@ it('never leaves a white page when the app has crashed', async () => {
   await server.close();
 });
 
+type Files = Record<string, string | Buffer | Promise<Buffer>>;
+
 /** A host that sends nothing but the files it is given, without the headers for shared memory. */
-async function serveBare(files: Record<string, string | Buffer>) {
+async function serveBare(files: Files) {
   const types: Record<string, string> = { '.js': 'text/javascript', '.html': 'text/html' };
-  const host = createServer((request, response) => {
+  const host = createServer(async (request, response) => {
     const path = request.url === '/' ? '/index.html' : request.url!;
     response.writeHead(path in files ? 200 : 404, {
       'Content-Type': types[extname(path)] ?? 'application/json',
     });
-    response.end(files[path]);
+    response.end(await files[path]);
   });
   await new Promise<void>(done => host.listen(0, '127.0.0.1', done));
   return { url: `http://localhost:${(host.address() as AddressInfo).port}`, close: () => host.close() };
 }
 
+const builtFiles = (): Files =>
+  Object.fromEntries(readdirSync(folder).map(name => [`/${name}`, readFileSync(join(folder, name))]));
+
+it('goes on with the build it has when it is loaded anew in the middle of an update', async () => {
+  const files = builtFiles();
+  const host = await serveBare(files);
+  const page = await openKept(host.url);
+  await buildPlatformPage(folder, { message: 'Second' });
+  const newer = builtFiles();
+  let arrive = () => {};
+  const late = new Promise<Buffer>(resolve => {
+    arrive = () => resolve(newer['/index.html'] as Buffer);
+  });
+  Object.assign(files, newer, { '/index.html': late });
+  await page.evaluate(async () => {
+    const registration = (await navigator.serviceWorker.getRegistration())!;
+    await registration.update();
+  });
+  await page.reload();
+  const state = () => page.evaluate(() => platform.updates.getState());
+  expect([await (await started(page)).title(), (await state()).pending]).toEqual(['First', false]);
+  arrive();
+  await expect.poll(state).toMatchObject({ pending: true, downloaded: { message: 'Second' } });
+  host.close();
+});
+
 it('starts on a host that cannot send the headers for shared memory', async () => {
-  const files = readdirSync(folder).map(name => [`/${name}`, readFileSync(join(folder, name))]);
-  const host = await serveBare(Object.fromEntries(files));
+  const host = await serveBare(builtFiles());
   const page = await openKept(host.url);
   expect(await page.evaluate(() => platform.files.exists('file:///documents'))).toBe(true);
   host.close();

@@ -94,6 +94,44 @@ it('sends requests and files to another origin, and its own address to nobody', 
   expect(kinds).toEqual(['network', 'abort', 'network', 'missing']);
 });
 
+it('keeps a packaged asset as a file', async () => {
+  const page = await started(await browser.open(server.url));
+  const found = await page.evaluate(async () => {
+    const { files } = platform;
+    const file = await files.assetFile('/page.js');
+    const missing = await files.assetFile('/missing.mp3').catch(error => [error.kind, error.status]);
+    return [files.readText(file!) === (await (await fetch('/page.js')).text()), missing];
+  });
+  expect(found).toEqual([true, ['http', 404]]);
+});
+
+it('reports faults and logs, but never where the user is', async () => {
+  const service = await serveElsewhere(200);
+  const page = await started(await browser.open(`${server.url}/place?at=46.48,30.72`));
+  await page.evaluate(dsn => {
+    const { reports } = platform;
+    const pass = (value: object) => value;
+    const scrubs = { scrubEvent: pass, scrubBreadcrumb: pass, scrubLog: pass };
+    reports.start({ dsn, enabled: true, environment: 'test', ...scrubs });
+    reports.setTags({ car: 'mazda' });
+    reports.breadcrumb({ category: 'map', message: 'crumb' });
+    reports.message('a message', 'warning');
+    reports.log.info('a log line');
+    reports.count('trips', 3);
+    setTimeout(() => {
+      throw new Error('not caught');
+    });
+  }, service.url.replace('//', '//key@').concat('/1'));
+  const sent = () => service.received.map(({ body }) => body.toString()).join('\n');
+  const arrives = (part: string) => expect.poll(sent, { timeout: 20_000 }).toContain(part);
+  await arrives('a message');
+  await page.evaluate(() => console.warn('from the console'));
+  for (const part of ['mazda', 'crumb', 'a log line', 'trips', 'not caught', 'from the console'])
+    await arrives(part);
+  expect(sent()).not.toContain('46.48');
+  service.close();
+});
+
 it('keeps secrets over a reload, and only encrypted', async () => {
   const page = await started(await browser.open(server.url));
   await page.evaluate(async () => {

@@ -12,9 +12,18 @@ export async function buildReactPage(entry: string, folder: string): Promise<voi
     jsx: 'automatic',
     alias: { 'react-native': 'react-native-web' },
     mainFields: ['browser', 'module', 'main'],
-    define: { __DEV__: 'false', 'process.env.NODE_ENV': '"production"', 'process.env.EXPO_OS': '"web"' },
+    resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.js', '.json'],
+    // The router's files are written for a bundler that takes all of this.
+    loader: { '.js': 'jsx', '.png': 'dataurl' },
+    define: {
+      __DEV__: 'false',
+      'process.env': '{}',
+      'process.env.NODE_ENV': '"production"',
+      'process.env.EXPO_OS': '"web"',
+    },
     logLevel: 'warning',
   });
-  const html = '<!DOCTYPE html><link rel="icon" href="data:,"><body><script src="/page.js"></script></body>';
+  const html = `<!DOCTYPE html><link rel="icon" href="data:,"><body><div id="root"></div>
+    <script src="/page.js"></script></body>`;
   writeFileSync(join(folder, 'index.html'), html);
 }

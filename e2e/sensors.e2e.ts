@@ -51,6 +51,16 @@ it('gives fixes and motion as a phone does', async () => {
     hAcc: 7,
   });
 
+  // The user takes the permission back in the browser's settings, and gives it again.
+  await browser.context.clearPermissions();
+  await page.waitForFunction(() => sensors.heard.errors > 0);
+  await browser.context.grantPermissions(['geolocation']);
+  await page.evaluate(() => {
+    sensors.heard.fixes.length = 0;
+    return sensors.sensorCapture.startGnss();
+  });
+  await page.waitForFunction(() => sensors.heard.fixes.length > 0);
+
   const options = { rateHz: 100, raw: false, batchMs: 100, magRateHz: 0 };
   expect(await page.evaluate(given => sensors.sensorCapture.startImu(given), options)).toBe(false);
   const started = await page.evaluate(async given => {
@@ -77,6 +87,7 @@ it('remembers how the last page ended', async () => {
   const page = await ready(await browser.open(server.url));
   const previous = () => page.evaluate(() => sensors.sensorCapture.launchInfo().previous);
   await page.evaluate(() => sensors.sensorCapture.processStats('active', 'recording 7'));
+  expect(await previous()).toBeNull();
   await page.reload();
   await ready(page);
   expect(await previous()).toMatchObject({ context: 'recording 7', willTerminateWallMs: expect.any(Number) });

@@ -190,9 +190,17 @@ it('reports a full disk, damages nothing, and goes on when there is room again',
   const after = await (await started(page)).evaluate(async () => {
     const { files, keyValue } = platform;
     files.remove(`${files.documentsUri}/old`);
-    await new Promise(resolve => setTimeout(resolve, 200));
-    keyValue.setText('speed', '90');
-    files.writeText(`${files.documentsUri}/new`, 'new'.repeat(5e5));
+    const write = async (): Promise<void> => {
+      try {
+        keyValue.setText('speed', '90');
+        files.writeText(`${files.documentsUri}/new`, 'new'.repeat(5e5));
+      } catch {
+        // The browser counts a removed file's space as free a little later.
+        await new Promise(resolve => setTimeout(resolve, 50));
+        return write();
+      }
+    };
+    await write();
     return files.list(files.documentsUri).map(file => file.name);
   });
   expect(after).toEqual(['log', 'new']);
@@ -208,8 +216,11 @@ async function cutJournal(page: Page, bytes: number) {
       const text = await (await file.getFile()).text();
       const end = text.replace(/\0+$/, '').length;
       const open = (): Promise<FileSystemWritableFileStream> =>
-        // The closed tab lets go of its files a little later.
-        file.createWritable({ keepExistingData: true }).catch(() => open());
+        file.createWritable({ keepExistingData: true }).catch(async () => {
+          // The closed tab lets go of its files a little later, and only when this one leaves it the time.
+          await new Promise(resolve => setTimeout(resolve, 50));
+          return open();
+        });
       const stream = await open();
       await stream.truncate(end - bytes);
       await stream.close();

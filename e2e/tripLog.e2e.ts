@@ -28,6 +28,7 @@ it('keeps a drive when the browser is killed', async () => {
     safe = Number(/^recorded (\d+)$/.exec(message.text())?.[1] ?? safe);
   });
   await page.evaluate(() => tripLog.recordForever());
+  await expect.poll(() => safe).toBeGreaterThan(0);
   await new Promise(resolve => setTimeout(resolve, 500 + 1000 * Math.random()));
   const gone = new Promise(resolve => killed.context.once('close', resolve));
   const session = await killed.context.browser()!.newBrowserCDPSession();
@@ -45,7 +46,6 @@ it('keeps a drive when the browser is killed', async () => {
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   expect(found).toHaveLength(1);
   const { lines } = await readLog(Uint8Array.from(found[0]));
-  expect(safe).toBeGreaterThan(0);
   expect(lines.length).toBeGreaterThan(safe);
   expect(lines).toEqual(lines.map((_, second) => `info 5: ${second}`));
 });

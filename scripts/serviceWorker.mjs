@@ -1,4 +1,5 @@
 // Node's own modules only.
+import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
@@ -21,7 +22,8 @@ export function writeServiceWorker(folder, { message = null } = {}) {
   writeFileSync(page, html);
 
   const build = { id: idOf(checksums(folder)), createdAt: new Date().toISOString(), message };
-  const meta = `<meta name="build" content="${escapeAttribute(JSON.stringify(build))}" />`;
+  const running = JSON.stringify({ ...build, commit: commitOf() });
+  const meta = `<meta name="build" content="${escapeAttribute(running)}" />`;
   writeFileSync(
     page,
     html.replace('</head>', () => `${meta}</head>`),
@@ -50,6 +52,12 @@ function checksums(folder) {
 /** The same files give the same id, so building again offers no update. */
 function idOf(files) {
   return createHash('sha256').update(JSON.stringify(files)).digest('hex').slice(0, 12);
+}
+
+/** Seven hex digits of the sources' commit; null outside a clone. */
+function commitOf() {
+  const { status, stdout } = spawnSync('git', ['rev-parse', '--short=7', 'HEAD'], { encoding: 'utf8' });
+  return status === 0 ? stdout.trim() : null;
 }
 
 function escapeAttribute(text) {

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
@@ -27,8 +27,10 @@ export async function buildPlatformPage(
   });
   const nameWorkers =
     'const Plain = Worker; Worker = class extends Plain { constructor(url) { super(url + ".js"); } };';
-  const html = `<!DOCTYPE html><title>${message ?? 'Test page'}</title><head></head><body><div id="root">…</div>
-    <script>${nameWorkers}</script><script src="/page.js"></script></body>`;
+  const html = readFileSync('public/index.html', 'utf8')
+    .replace('%WEB_TITLE%', message ?? 'Test page')
+    .replace(/<link .*>/g, '')
+    .replace('</body>', `<script>${nameWorkers}</script><script src="/page.js"></script></body>`);
   writeFileSync(join(folder, 'index.html'), html);
   writeServiceWorker(folder, { message });
 }

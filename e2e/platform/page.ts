@@ -4,13 +4,14 @@ import * as files from '../../src/platform/files';
 import * as http from '../../src/platform/http';
 import * as keyValue from '../../src/platform/keyValue';
 import { graphBytes } from '../../src/platform/modules/graphBytes';
+import { reports } from '../../src/platform/reports';
 import { startRuntime } from '../../src/platform/runtime';
 import * as secure from '../../src/platform/secure';
 import { start } from '../../src/platform/start';
 import { updates } from '../../src/platform/updates';
 
 const layer = {
-  ...{ downloads, files, graphBytes, http, keyValue, secure, updates },
+  ...{ downloads, files, graphBytes, http, keyValue, reports, secure, updates },
   startRuntime: () => startRuntime('nav', () => new Worker(new URL('./echo.worker', window.location.href))),
 };
 
@@ -19,5 +20,6 @@ declare global {
 }
 
 start().then(() => {
+  document.querySelector('#root')!.textContent = '…';
   globalThis.platform = layer;
 });

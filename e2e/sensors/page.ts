@@ -2,8 +2,9 @@
 import { sensorCapture } from '../../src/platform/modules/sensorCapture';
 import { start } from '../../src/platform/start';
 
-const heard = { fixes: [] as object[], rows: [] as number[][] };
+const heard = { fixes: [] as object[], errors: 0, rows: [] as number[][] };
 sensorCapture.addListener('onGnss', fix => heard.fixes.push(fix));
+sensorCapture.addListener('onGnssError', () => heard.errors++);
 sensorCapture.addListener('onImuBatch', ({ motion }) => {
   for (let at = 0; at < motion.length; at += 14) heard.rows.push(motion.slice(at, at + 14));
 });

@@ -36,7 +36,7 @@ export function nextTurn(run: () => void): Unsubscribe {
 
 /** Runs once, before the next drawing. A hidden page draws nothing. */
 export function onFrame(run: () => void): Unsubscribe {
-  const frame = requestAnimationFrame(run);
+  const frame = requestAnimationFrame(() => run());
   return () => cancelAnimationFrame(frame);
 }
 

@@ -19,7 +19,12 @@ export function watchHeading(listener: (heading: Heading) => void): Promise<{ re
       remove();
       reject(new PlatformError('unavailable', 'this device has no compass'));
     };
-    const timer = setTimeout(fail, FIRST_READING_MS);
+    // A hidden page has no readings, whatever the phone can do.
+    const giveUp = () => {
+      if (document.hidden) timer = setTimeout(giveUp, FIRST_READING_MS);
+      else fail();
+    };
+    let timer = setTimeout(giveUp, FIRST_READING_MS);
     const read = ({ alpha, beta }: DeviceOrientationEvent) => {
       clearTimeout(timer);
       if (alpha === null) return fail();

@@ -55,7 +55,7 @@ function shrink(element: HTMLElement | null, fontSize: number, lines: number): v
 /** A browser cuts a text that is a fraction of a point too wide; `scrollWidth` knows only whole ones. */
 function fitsLine(element: HTMLElement): boolean {
   const { width, paddingLeft, paddingRight } = getComputedStyle(element);
-  const text = document.createRange();
+  const text = element.ownerDocument.createRange();
   text.selectNodeContents(element);
   // A text that is already cut is measured only up to the dots.
   element.style.textOverflow = 'clip';
@@ -130,7 +130,7 @@ export function ActionView({ actions, onAction, children, ...props }: ActionView
   const keys = {
     onKeyDown(event: React.KeyboardEvent) {
       const action = actions[['ArrowUp', 'ArrowDown'].indexOf(event.key)];
-      if (!action || event.target instanceof HTMLInputElement) return;
+      if (!action || (event.target as Element).tagName === 'INPUT') return;
       event.preventDefault();
       event.stopPropagation();
       onAction(action.name);
@@ -177,7 +177,5 @@ export function pressPoint(event: GestureResponderEvent): { x: number; y: number
   };
 }
 
-/** react-native's components hand out the page's own elements here. */
-function elementOf(view: unknown): HTMLElement | null {
-  return view instanceof HTMLElement ? view : null;
-}
+/** Here react-native's components are elements of a page, maybe in another window. */
+const elementOf = (view: unknown) => view as HTMLElement | null;

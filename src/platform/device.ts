@@ -1,5 +1,7 @@
 import Constants from 'expo-constants';
-import { getLocales as readLocales, useLocales as useDeviceLocales } from 'expo-localization';
+import { useSyncExternalStore } from 'react';
+import { createListeners } from './listeners';
+import { runningBuild } from './runningBuild';
 
 export interface Device {
   /** False on an emulator. A desktop counts as one: it lies still and has no sensors. */
@@ -53,7 +55,8 @@ const config = Constants.expoConfig;
 
 export const build = {
   version: config?.version ?? null,
-  commit: String(config?.extra?.commit ?? 'unknown'),
+  /** Of the sources, seven hex digits. */
+  commit: runningBuild?.commit ?? 'unknown',
   /** Configuration of the build. Maps come from where the app came from, unless the build names a server. */
   extra(key: string): unknown {
     return config?.extra?.[key] ?? (key === 'updatesOrigin' ? location.origin : undefined);
@@ -68,13 +71,24 @@ export interface Locale {
   languageCode: string | null;
 }
 
+const localesChanged = createListeners<void>();
+let locales = readLocales();
+addEventListener('languagechange', () => {
+  locales = readLocales();
+  localesChanged.emit();
+});
+
 /** The user's languages, the preferred one first. */
 export function getLocales(): Locale[] {
-  return readLocales();
+  return locales;
 }
 
 export function useLocales(): Locale[] {
-  return useDeviceLocales();
+  return useSyncExternalStore(localesChanged.add, getLocales);
+}
+
+function readLocales(): Locale[] {
+  return navigator.languages.map(tag => ({ languageCode: tag.split('-')[0] }));
 }
 
 function osInText(text: string): string {

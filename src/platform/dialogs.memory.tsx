@@ -30,7 +30,9 @@ export const fake = {
     fake.alerts.shift();
     button.onPress?.();
   },
+  /** Leaves the oldest alert without choosing. */
   dismiss(): void {
+    if (!fake.alerts[0]?.cancelable) throw new Error('expected an alert that can be left without choosing');
     fake.alerts.shift()?.onDismiss?.();
   },
   reset(): void {

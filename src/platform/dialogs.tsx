@@ -110,7 +110,7 @@ const STYLE = `
 .alert p { margin: 8px 0 0; color: light-dark(#6b675f, #a6a29b); white-space: pre-line; overflow-wrap: anywhere; }
 .alert menu { display: flex; gap: 8px; margin: 20px 0 0; padding: 0; }
 .alert menu.tall { flex-direction: column; }
-.alert button { flex: 1; min-height: 46px; padding: 8px 12px; border: 0; border-radius: 16px; cursor: pointer;
+.alert button { flex: 1; min-height: 46px; padding: 8px 12px; border: 0; border-radius: 23px; cursor: pointer;
   font: 600 15px/1.25 Onest_600SemiBold, system-ui, sans-serif; color: light-dark(#fff, #0e1220);
   background: light-dark(#4371b7, #90baf1); }
 .alert button.cancel { color: inherit; background: light-dark(#e8e6e0, #2c2b29); }

@@ -3,6 +3,7 @@ import { useSyncExternalStore } from 'react';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { Unsubscribe } from './errors';
 import { createListeners } from './listeners';
+import { remember } from './remember';
 
 export type ColorScheme = 'light' | 'dark';
 
@@ -38,6 +39,7 @@ export function getColorScheme(): ColorScheme | null {
 export function setColorScheme(scheme: ColorScheme | null): void {
   const before = getColorScheme();
   forcedScheme = scheme;
+  remember('scheme', scheme);
   if (getColorScheme() !== before) publishScheme();
 }
 

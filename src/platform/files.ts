@@ -1,4 +1,4 @@
-import { httpError, type Uri } from './errors';
+import type { Uri } from './errors';
 import { ask, call } from './store/client';
 import { cacheUri, pathOf, syncFiles } from './store/syncFiles';
 
@@ -43,9 +43,8 @@ export async function assetFile(asset: number | string): Promise<Uri | null> {
   const folder = `${cacheUri}/assets`;
   const file = `${folder}/${encodeURIComponent(asset.replaceAll('/', '_'))}`;
   if (exists(file)) return file;
-  const answer = await fetch(asset);
-  if (!answer.ok) throw httpError(answer.status);
   makeFolder(folder);
-  await ask('writeFile', [pathOf(file), new Uint8Array(await answer.arrayBuffer())]);
+  const url = new URL(asset, location.origin).href;
+  await ask('receive', [{ url, path: pathOf(file), headers: {}, from: null }]);
   return file;
 }

@@ -1,5 +1,6 @@
 import { PlatformError, type Uri } from './errors';
 import { pathOf } from './files';
+import { stalled, watchForStall } from './stall';
 import { ask } from './store/client';
 
 /** A status is never an error: the caller judges it. */
@@ -7,9 +8,6 @@ export interface HttpAnswer {
   status: number;
   body: string;
 }
-
-/** A connection that moves no byte either way for so long is given up. */
-const STALL_MS = 60_000;
 
 /** Rejects with "network", "timeout" or "abort". */
 export function get(
@@ -29,7 +27,7 @@ export async function putFile(url: string, file: Uri, headers: Record<string, st
   return new Promise((resolve, reject) => {
     // Only this old interface reports how an upload goes on, which the time limit needs.
     const request = new XMLHttpRequest();
-    const watch = stallWatch(() => request.abort());
+    const watch = watchForStall(() => request.abort());
     const end = (finish: () => void) => () => {
       watch.stop();
       finish();
@@ -40,19 +38,20 @@ export async function putFile(url: string, file: Uri, headers: Record<string, st
     request.onprogress = watch.moved;
     request.onload = end(() => resolve({ status: request.status, body: request.responseText }));
     request.onerror = end(() => reject(new PlatformError('network', `no connection: ${url}`)));
-    request.onabort = end(() => reject(timeout(url)));
+    request.onabort = end(() => reject(stalled(url)));
     request.send(content);
   });
 }
 
 async function exchange(url: string, init: RequestInit, signal?: AbortSignal): Promise<HttpAnswer> {
   const stop = new AbortController();
-  const watch = stallWatch(() => stop.abort());
+  const watch = watchForStall(() => stop.abort());
   const abort = () => stop.abort();
   if (signal?.aborted) abort();
   signal?.addEventListener('abort', abort);
   try {
     const answer = await fetch(url, { ...init, signal: stop.signal });
+    watch.moved();
     const decoder = new TextDecoder();
     let body = '';
     const reader = answer.body?.getReader();
@@ -63,7 +62,7 @@ async function exchange(url: string, init: RequestInit, signal?: AbortSignal): P
     return { status: answer.status, body: body + decoder.decode() };
   } catch (error) {
     if (signal?.aborted) throw new PlatformError('abort', `aborted: ${url}`);
-    if (stop.signal.aborted) throw timeout(url);
+    if (stop.signal.aborted) throw stalled(url);
     throw new PlatformError('network', `no connection: ${url} (${(error as Error).message})`);
   } finally {
     watch.stop();
@@ -79,17 +78,3 @@ function cacheMode(headers: Record<string, string>): Pick<RequestInit, 'headers'
   const fresh = others.length < Object.keys(headers).length;
   return { headers: Object.fromEntries(others), cache: fresh ? 'no-cache' : 'default' };
 }
-
-function stallWatch(stop: () => void): { moved(): void; stop(): void } {
-  let timer = setTimeout(stop, STALL_MS);
-  return {
-    moved() {
-      clearTimeout(timer);
-      timer = setTimeout(stop, STALL_MS);
-    },
-    stop: () => clearTimeout(timer),
-  };
-}
-
-const timeout = (url: string) =>
-  new PlatformError('timeout', `nothing moved for ${STALL_MS / 1000} s: ${url}`);

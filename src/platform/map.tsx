@@ -90,7 +90,9 @@ export function MapView({
     } catch (error) {
       if (!(error instanceof PlatformError)) throw error;
       logMap('error', error.message);
-      showProblem('graphics');
+      // In the map's place only: trips and settings work without it.
+      container.current!.replaceChildren();
+      showProblem('graphics', container.current!);
     }
   }, []);
 
@@ -115,7 +117,7 @@ export function MapView({
 function handleOf(scene: () => Scene | null): MapViewHandle {
   const map = () => {
     const { map } = scene() ?? {};
-    if (!map) throw new Error('The map is gone');
+    if (!map) throw new PlatformError('unavailable', 'the map is gone');
     return map;
   };
   return {

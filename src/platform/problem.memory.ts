@@ -1,3 +1,4 @@
+import type { Unsubscribe } from './errors';
 import type { Problem } from './problem';
 
 export const fake = {
@@ -8,6 +9,7 @@ export const fake = {
   },
 };
 
-export function showProblem(problem: Problem): void {
+export function showProblem(problem: Problem): Unsubscribe {
   fake.calls.push(problem);
+  return () => {};
 }

@@ -1,12 +1,12 @@
-import { PlatformError } from './errors';
+import { PlatformError, type Unsubscribe } from './errors';
 import { pageLanguage } from './language';
 
-/** What keeps the app from running at all. */
+/** What keeps the app, or its map, from working at all. */
 export type Problem = 'elsewhere' | 'storage' | 'isolation' | 'space' | 'graphics' | 'crashed';
 
 type Sentences = [title: string, remedy: string];
 
-const TEXTS: Record<'en' | 'uk', Record<Problem | 'reload', Sentences>> = {
+const TEXTS: Record<'en' | 'uk', Record<Problem, Sentences> & { reload: string }> = {
   en: {
     elsewhere: [
       'Vurov is open in another tab',
@@ -14,7 +14,7 @@ const TEXTS: Record<'en' | 'uk', Record<Problem | 'reload', Sentences>> = {
     ],
     storage: [
       'Vurov can’t store its maps in this browser',
-      'Leave private browsing, or open Vurov in a current version of Chrome.',
+      'Leave private browsing and allow this site to save data, then reload this page. If that doesn’t help, open Vurov in a current version of Chrome.',
     ],
     isolation: [
       'Vurov can’t start at this address',
@@ -32,7 +32,7 @@ const TEXTS: Record<'en' | 'uk', Record<Problem | 'reload', Sentences>> = {
       'Vurov has stopped',
       'Reload this page. If that doesn’t help, close the browser and open it again.',
     ],
-    reload: ['Reload', ''],
+    reload: 'Reload',
   },
   uk: {
     elsewhere: [
@@ -41,7 +41,7 @@ const TEXTS: Record<'en' | 'uk', Record<Problem | 'reload', Sentences>> = {
     ],
     storage: [
       'Vurov не може зберегти карти в цьому браузері',
-      'Вийдіть з приватного режиму або відкрийте Vurov у новій версії Chrome.',
+      'Вийдіть з приватного режиму, дозвольте цьому сайту зберігати дані й оновіть сторінку. Якщо це не допоможе, відкрийте Vurov у новій версії Chrome.',
     ],
     isolation: [
       'Vurov не може запуститися за цією адресою',
@@ -56,49 +56,52 @@ const TEXTS: Record<'en' | 'uk', Record<Problem | 'reload', Sentences>> = {
       'Vurov зупинився',
       'Оновіть сторінку. Якщо це не допоможе, закрийте браузер і відкрийте знову.',
     ],
-    reload: ['Оновити', ''],
+    reload: 'Оновити',
   },
 };
 
-const STYLE = `
-.problem { position: fixed; inset: 0; z-index: 2147483647; display: grid; place-content: center; justify-items: center;
-  gap: 16px; padding: 24px; text-align: center; font: 17px/1.45 system-ui, sans-serif; color-scheme: light dark;
-  color: light-dark(#16202b, #eef2f6); background: light-dark(#F5F4F1, #121211); }
-.problem h1 { max-width: 22em; margin: 0; font-size: 22px; line-height: 1.3; text-wrap: balance; }
-.problem p { max-width: 30em; margin: 0; text-wrap: balance; }
-.problem button { margin-top: 8px; padding: 12px 28px; border: 0; border-radius: 12px; font: inherit; font-weight: 600;
-  color: #fff; background: #1668d6; }
-`;
-
-/** Covers the page with a plain sentence that says what to do. Works without React, fonts and files. */
-export function showProblem(problem: Problem): void {
+/**
+ * Covers the page, or one place in it, with a plain sentence that says what to do, until the returned function is
+ * called. Works without React, fonts and files; its looks stand in the page's own file.
+ */
+export function showProblem(problem: Problem, place: Element = document.body): Unsubscribe {
   const texts = TEXTS[pageLanguage()];
   const [title, remedy] = texts[problem];
   const box = element('div', '');
   box.className = 'problem';
   box.setAttribute('role', 'alert');
-  const reload = element('button', texts.reload[0]);
+  const reload = element('button', texts.reload);
   reload.onclick = () => location.reload();
-  box.append(element('style', STYLE), element('h1', title), element('p', remedy), reload);
-  document.querySelector('.problem')?.remove();
-  document.body.append(box);
-  reload.focus();
+  box.append(element('h1', title), element('p', remedy), reload);
+  for (const other of place.querySelectorAll(':scope > .problem')) other.remove();
+  place.append(box);
+  return () => box.remove();
 }
 
-/** React takes everything off the page after an error that nothing caught. */
+/** React takes everything off the page after an error that nothing caught, or never puts anything there. */
 export function watchForBlankPage(): void {
+  const root = document.querySelector('#root');
+  if (!root) return;
+  let withdraw = () => {};
   const look = () => {
-    if (!document.querySelector('#root')?.hasChildNodes()) showProblem('crashed');
+    withdraw();
+    if (!root.hasChildNodes()) withdraw = showProblem('crashed');
   };
-  // Late enough for an app that is only about to appear.
-  addEventListener('error', () => setTimeout(look, 2000));
+  new MutationObserver(look).observe(root, { childList: true });
+  for (const failure of ['error', 'unhandledrejection']) {
+    // Late enough for an app that is only about to appear.
+    addEventListener(failure, () => setTimeout(look, 2000));
+  }
 }
 
-/** Finds the sentence for an error that ended the start. */
-export function problemOf(error: unknown): Problem {
-  if (error instanceof PlatformError && error.kind === 'space') return 'space';
-  if (error instanceof PlatformError && error.kind === 'unavailable') return 'storage';
-  return 'crashed';
+/** Says what to do about an error that ended the start. */
+export function showStartProblem(error: unknown): void {
+  const kind = error instanceof PlatformError ? error.kind : (error as Error).name;
+  // A part of the app didn't arrive: the page itself has a sentence for that.
+  if (kind === 'network') document.documentElement.classList.add('cut');
+  else if (kind === 'space') showProblem('space');
+  // The browser's own error comes where the user forbids all storage.
+  else showProblem(kind === 'unavailable' || kind === 'SecurityError' ? 'storage' : 'crashed');
 }
 
 function element<Name extends keyof HTMLElementTagNameMap>(

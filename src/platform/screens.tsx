@@ -36,34 +36,53 @@ export function useScreens(): Screens {
   const place = navigation.getState()?.routes.findIndex(route => route.key === key) ?? -1;
   return useMemo(
     () => ({
-      push,
-      replace: (path, params) => router.replace(address(path, params)),
+      push: (path, params) => inTurn(() => router.push(address(path, params)), nextTurn),
+      replace: (path, params) => inTurn(() => router.replace(address(path, params)), nextTurn),
       setParams: params => navigation.setParams(params as never),
-      back: router.back,
+      back: () => inTurn(router.back, onceBack),
       canGoBack: router.canGoBack,
-      dismiss: router.dismiss,
-      dismissAll: router.dismissAll,
+      dismiss: count => inTurn(() => router.dismiss(count), onceBack),
+      dismissAll: () => inTurn(router.dismissAll, onceBack),
       place,
     }),
     [navigation, place],
   );
 }
 
-const waiting: Href[] = [];
+type Later = (run: () => void) => void;
 
-/** Two screens opened in one turn would share one step of the browser's history, and its back key close both. */
-function push(path: string, params?: Params): void {
-  waiting.push(address(path, params));
-  if (waiting.length === 1) pushNext();
+const waiting: { step(): void; whenDone: Later }[] = [];
+
+/**
+ * Keeps the browser's history in step with the screens: two screens opened in one turn would share one entry, and
+ * the browser's back key close both.
+ */
+function inTurn(step: () => void, whenDone: Later): void {
+  waiting.push({ step, whenDone });
+  if (waiting.length === 1) runNext();
 }
 
-function pushNext(): void {
-  router.push(waiting[0]);
-  nextTurn(() => {
+function runNext(): void {
+  const { step, whenDone } = waiting[0];
+  whenDone(() => {
     waiting.shift();
-    if (waiting.length > 0) pushNext();
+    if (waiting.length > 0) runNext();
   });
+  step();
 }
+
+/** The longest that a browser takes for a step back; on the first screen there is none. */
+const BACK_MS = 200;
+
+const onceBack: Later = run => {
+  const end = () => {
+    clearTimeout(timer);
+    window.removeEventListener('popstate', end);
+    nextTurn(run);
+  };
+  const timer = setTimeout(end, BACK_MS);
+  window.addEventListener('popstate', end);
+};
 
 const address = (pathname: string, params?: Params) => ({ pathname, params }) as Href;
 
@@ -115,7 +134,7 @@ export function useSystemBack(handler: () => boolean): void {
       watcher = new CloseWatcher();
       watcher.addEventListener('close', () => {
         if (latest.current()) watch();
-        else if (router.canGoBack()) router.back();
+        else if (router.canGoBack()) inTurn(router.back, onceBack);
       });
     };
     watch();
@@ -139,10 +158,10 @@ const INSIDE = ['javascript:', 'data:', 'blob:', 'file:', 'about:', 'vbscript:']
 
 /** Opens a web page in a new tab, or the app for any other link. Rejects when nothing opens it. */
 export async function openLink(url: string): Promise<void> {
-  const { protocol } = new URL(url);
-  const unopened = new PlatformError('unavailable', `nothing opens ${protocol} links`);
+  const protocol = URL.canParse(url) ? new URL(url).protocol : '';
+  const unopened = new PlatformError('unavailable', `nothing opens links like ${protocol || url}`);
   // The store's web address opens the store app as well.
-  if (INSIDE.includes(protocol) || protocol === 'market:') throw unopened;
+  if (!protocol || INSIDE.includes(protocol) || protocol === 'market:') throw unopened;
   if (protocol === 'https:' || protocol === 'http:') {
     const tab = window.open(url, '_blank');
     if (!tab) throw new PlatformError('denied', 'the browser blocked the new tab');

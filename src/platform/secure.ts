@@ -16,7 +16,10 @@ export async function getSecret(name: string): Promise<string | null> {
   }));
   if (!sealed) return null;
   if (!key) throw new PlatformError('failed', `the key of the secret "${name}" is gone`);
-  return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(sealed.iv, name), key, sealed.bytes));
+  const bytes = await crypto.subtle.decrypt(cipher(sealed.iv, name), key, sealed.bytes).catch(() => {
+    throw new PlatformError('failed', `the secret "${name}" is damaged`);
+  });
+  return new TextDecoder().decode(bytes);
 }
 
 export async function setSecret(name: string, value: string): Promise<void> {

@@ -6,7 +6,8 @@
 const STORE = 'vurov-files';
 const AT_ONCE = 6;
 
-// What a host can't send, but shared memory needs; and page addresses, which can hold positions, go nowhere.
+// What pages and workers need for shared memory, also from hosts that can't send it; and page addresses, which can
+// hold positions, go nowhere.
 const HEADERS = {
   'Cross-Origin-Opener-Policy': 'same-origin',
   'Cross-Origin-Embedder-Policy': 'require-corp',
@@ -37,7 +38,15 @@ async function answer(checksum, request) {
   const kept = await store.match(keyOf(checksum));
   if (!kept) return fetch(request);
   const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.get('Range') ?? '');
-  return range ? part(kept, Number(range[1]), Number(range[2] || Infinity)) : kept;
+  if (range) return part(kept, Number(range[1]), Number(range[2] || Infinity));
+  // Scripts go out just as they came: only then does the browser keep their compiled code, too.
+  return ['document', 'worker'].includes(request.destination) ? isolated(kept) : kept;
+}
+
+function isolated(kept) {
+  const headers = new Headers(kept.headers);
+  for (const [name, value] of Object.entries(HEADERS)) headers.set(name, value);
+  return new Response(kept.body, { headers });
 }
 
 // Sound clips are played, and wound back, by ranges.
@@ -60,18 +69,10 @@ async function fetchMissing() {
       const [path, checksum] = file;
       const answer = await fetch(path, { cache: 'no-cache', integrity: checksum });
       if (!answer.ok) throw new Error(`${path}: HTTP ${answer.status}`);
-      await store.put(keyOf(checksum), await keepable(answer));
+      await store.put(keyOf(checksum), answer);
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, fetchNext));
-}
-
-async function keepable(answer) {
-  const body = await answer.blob();
-  const type = answer.headers.get('Content-Type') ?? 'application/octet-stream';
-  return new Response(body, {
-    headers: { ...HEADERS, 'Content-Type': type, 'Content-Length': String(body.size) },
-  });
 }
 
 async function removeOld() {

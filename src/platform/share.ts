@@ -4,9 +4,9 @@ import { ask } from './store/client';
 
 /** The share sheet, or the clipboard where the browser has none. Resolves when the sheet is closed. */
 export async function shareText(message: string): Promise<void> {
-  if (!navigator.share) return navigator.clipboard.writeText(message);
   try {
-    await navigator.share({ text: message });
+    if (navigator.share) await navigator.share({ text: message });
+    else await navigator.clipboard.writeText(message);
   } catch (error) {
     // Closing the sheet without a choice is no failure.
     if ((error as Error).name !== 'AbortError') throw new PlatformError('failed', String(error));

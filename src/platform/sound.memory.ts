@@ -4,20 +4,19 @@ import type { AudioMode, Player, SpeechOptions } from './sound';
 
 export type { AudioMode, Player, SpeechOptions };
 
-let spoken: SpeechOptions | null = null;
+/** What is being said, and what waits behind it. */
+let spoken: SpeechOptions[] = [];
 let players: { clip: number; finish(): void }[] = [];
 let refusal: Error | null = null;
 
 export function speak(text: string, options: SpeechOptions): void {
   fake.calls.push(['speak', text]);
-  spoken = options;
+  spoken.push(options);
 }
 
 export function stopSpeaking(): void {
   fake.calls.push(['stopSpeaking']);
-  const stopped = spoken;
-  spoken = null;
-  stopped?.onStopped();
+  for (const stopped of spoken.splice(0)) stopped.onStopped();
 }
 
 export async function setAudioMode(mode: AudioMode): Promise<void> {
@@ -47,8 +46,7 @@ export const fake = {
   calls: [] as unknown[][],
   /** Ends what is being said. */
   finishSpeech(error?: string): void {
-    const ended = spoken;
-    spoken = null;
+    const ended = spoken.shift();
     if (error === undefined) ended?.onDone();
     else ended?.onError(error);
   },
@@ -65,7 +63,7 @@ export const fake = {
   },
   reset(): void {
     fake.calls = [];
-    spoken = null;
+    spoken = [];
     players = [];
     refusal = null;
   },

@@ -11,6 +11,9 @@ export interface SpeechOptions {
   onError(message: string): void;
 }
 
+// The browser gathers its voices when somebody first asks for them, and answers with none until it has.
+globalThis.speechSynthesis?.getVoices();
+
 /** Chromium forgets the events of an utterance that nothing holds. */
 const speaking = new Set<SpeechSynthesisUtterance>();
 /** Some browsers tell a stop as a regular end. */

@@ -1,6 +1,6 @@
 import { openKeyValue } from './keyValue';
-import { pageLanguage, setPageLanguage } from './language';
-import { type Problem, problemOf, showProblem, watchForBlankPage } from './problem';
+import { loadLibraries } from './libraries';
+import { type Problem, showProblem, showStartProblem, watchForBlankPage } from './problem';
 import { openStore } from './store/client';
 import { registerServiceWorker } from './updates';
 
@@ -13,19 +13,21 @@ const ISOLATING = 'vurov.isolating';
  * and the promise never settles, so that no half-working app starts.
  */
 export async function start(): Promise<void> {
-  setPageLanguage(pageLanguage());
-  watchForBlankPage();
   try {
     if (sessionStorage.getItem(STOPPED)) {
       sessionStorage.removeItem(STOPPED);
       return await end('elsewhere');
     }
     await isolate();
-    await openStore(stop);
+    const opened = openStore(stop);
+    loadLibraries();
+    await opened;
     openKeyValue();
+    watchForBlankPage();
   } catch (error) {
     console.error(error);
-    await end(problemOf(error));
+    showStartProblem(error);
+    await new Promise(() => {});
   }
 }
 

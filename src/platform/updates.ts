@@ -1,5 +1,7 @@
-import { PlatformError, type Unsubscribe } from './errors';
+import { httpError, PlatformError, type Unsubscribe } from './errors';
+import { get } from './http';
 import { createListeners } from './listeners';
+import { runningBuild } from './runningBuild';
 
 export interface UpdateState {
   /** A downloaded update waits for a restart. */
@@ -26,26 +28,18 @@ export interface Updates {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-/** What the build step writes: into the page for the running build, and beside it for the newest one. */
-interface Build {
-  id: string;
-  createdAt: string;
-  message: string | null;
-}
-
-const running = readRunning();
 const listeners = createListeners<void>();
 let state: UpdateState = { pending: false, downloaded: null };
 
 export const updates: Updates = {
-  enabled: running !== null && 'serviceWorker' in navigator,
+  enabled: runningBuild !== null && 'serviceWorker' in navigator,
   embeddedLaunch: false,
   emergencyLaunch: false,
-  updateId: running?.id ?? null,
+  updateId: runningBuild?.id ?? null,
   runtimeVersion: null,
-  createdAt: running && new Date(running.createdAt),
+  createdAt: runningBuild && new Date(runningBuild.createdAt),
   async check() {
-    return running !== null && (await newestBuild()).id !== running.id;
+    return runningBuild !== null && (await newestId()) !== runningBuild.id;
   },
   async fetch() {
     const registration = await ownRegistration();
@@ -88,17 +82,15 @@ export async function registerServiceWorker(): Promise<boolean> {
   return true;
 }
 
-function readRunning(): Build | null {
-  const text = document.querySelector<HTMLMetaElement>('meta[name="build"]')?.content;
-  return text ? JSON.parse(text) : null;
-}
-
-async function newestBuild(): Promise<Build> {
-  const answer = await fetch('/build.json', { cache: 'no-store' }).catch(error => {
-    throw new PlatformError('network', `no connection: ${error.message}`);
-  });
-  if (!answer.ok) throw new PlatformError('http', `HTTP ${answer.status}`, answer.status);
-  return answer.json();
+async function newestId(): Promise<string> {
+  const { status, body } = await get('/build.json', { headers: { 'cache-control': 'no-cache' } });
+  if (status !== 200) throw httpError(status);
+  try {
+    return JSON.parse(body).id;
+  } catch {
+    // A hotel's log-in page, for instance, answers every address with itself.
+    throw new PlatformError('failed', 'something else answers in the place of the server');
+  }
 }
 
 async function ownRegistration(): Promise<ServiceWorkerRegistration> {

@@ -1,4 +1,9 @@
-import { addProtocol, type RequestParameters, type RequestTransformFunction } from 'maplibre-gl';
+import {
+  addProtocol,
+  importScriptInWorkers,
+  type RequestParameters,
+  type RequestTransformFunction,
+} from 'maplibre-gl';
 import { PMTiles, Protocol, type Source } from 'pmtiles';
 import type { Uri } from '../errors';
 import { pathOf, readAsync } from '../files';
@@ -13,12 +18,22 @@ export const toFileStore: RequestTransformFunction = (url, kind) => {
   return kind === 'Source' ? shapesFile(url) : { url: LOCAL + url.slice('file'.length) };
 };
 
+/**
+ * GeoJSON may be large, so the map's worker reads and parses it by itself, at an address of the browser's own. Left
+ * alone it would ask the page's main thread, and also send back there all it has read: of an object of this kind only
+ * "true" makes the way.
+ */
+const READ_SHAPES = `
+  const read = async ({ url }, { signal }) => {
+    const answer = await fetch(url, { signal });
+    return { data: Object.assign(new Boolean(true), await answer.json()) };
+  };
+  for (const scheme of ['blob:http', 'blob:https']) addProtocol(scheme, read);
+`;
+importScriptInWorkers(URL.createObjectURL(new Blob([READ_SHAPES], { type: 'text/javascript' })));
+
 const SHAPES_READ_MS = 60_000;
 
-/**
- * GeoJSON may be large. At an address of the browser's own the map's worker reads and parses it by itself;
- * what the layer reads would have to be copied to it through the page's main thread.
- */
 async function shapesFile(uri: Uri): Promise<RequestParameters> {
   const url = URL.createObjectURL(await ask('snapshot', [pathOf(uri)]));
   setTimeout(() => URL.revokeObjectURL(url), SHAPES_READ_MS);

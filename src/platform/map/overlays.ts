@@ -10,6 +10,8 @@ export interface Overlays {
   declareLayer(place: Element, layer: DeclaredLayer): Unsubscribe;
   declareSource(id: string, data: FeatureCollection): void;
   removeSource(id: string): void;
+  /** Without graphics the map forgets its style; when they are back it gets everything anew. */
+  setGraphics(there: boolean): void;
 }
 
 export function createOverlays(
@@ -23,10 +25,12 @@ export function createOverlays(
   let drawn: { sources: Map<string, FeatureCollection>; layers: Layer[] } | null = null;
   let planned = false;
   let reading = 0;
+  let hasGraphics = true;
 
   const stack = () => stackLayers(style.layers, inPageOrder(layers));
 
   function applyStyle(): void {
+    if (!hasGraphics) return;
     const next = { sources: new Map(sources), layers: stack() };
     const whole = wholeStyle(style, next.sources, next.layers);
     const turn = ++reading;
@@ -86,6 +90,12 @@ export function createOverlays(
     removeSource(id) {
       sources.delete(id);
       plan();
+    },
+    setGraphics(there) {
+      hasGraphics = there;
+      drawn = null;
+      reading++;
+      applyStyle();
     },
   };
 }

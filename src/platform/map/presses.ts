@@ -82,7 +82,8 @@ function featuresUnder(map: MapLibreMap, { point: { x, y } }: MapMouseEvent, lay
 
 /** What these layers draw at a point or in a box, the topmost first. */
 export function renderedFeatures(map: MapLibreMap, at: number[], layers: string[]): Feature[] {
-  const known = layers.filter(id => map.getLayer(id));
+  // While the browser has taken the graphics away there is no style.
+  const known = map.style ? layers.filter(id => map.getLayer(id)) : [];
   if (known.length === 0) return [];
   const [x1, y1, x2 = x1, y2 = y1] = at;
   const found =

@@ -1,5 +1,6 @@
 import { Map as MapLibreMap, type StyleSpecification } from 'maplibre-gl';
 import { PlatformError } from '../errors';
+import { showProblem } from '../problem';
 import { createFollower, type Follower, type FollowStep } from './follower';
 import { toFileStore } from './localFiles';
 import { logMap } from './log';
@@ -29,6 +30,9 @@ export interface Scene {
 const FOLLOW_MOVING_MS = 100;
 const FOLLOW_FINISHED_MS = 1000;
 
+/** Graphics that are away for longer may not come back. */
+const GRAPHICS_RETURN_MS = 5000;
+
 /** Throws "unavailable" when the browser gives the page no WebGL. */
 export function createScene(
   container: HTMLElement,
@@ -47,6 +51,7 @@ export function createScene(
   listenForPresses(map, pressables, listeners);
   tellRegion(map, listeners);
   const resizes = followSize(map);
+  watchGraphics(map, overlays);
 
   return {
     map,
@@ -86,6 +91,30 @@ function openMap(container: HTMLElement): MapLibreMap {
   layOut(map);
   // For whoever looks at the map from outside the app: the browser's console, the tests.
   return Object.assign(container, { map }).map;
+}
+
+/**
+ * Phones take the graphics away from pages behind others, and a crashed driver does so in front too. They come back
+ * by themselves, but not after several crashes.
+ */
+function watchGraphics(map: MapLibreMap, overlays: Overlays): void {
+  const container = map.getContainer();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let withdraw = () => {};
+  const look = () => {
+    if (container.ownerDocument.hidden) timer = setTimeout(look, GRAPHICS_RETURN_MS);
+    else if (container.isConnected) withdraw = showProblem('graphics', container);
+  };
+  map.on('webglcontextlost', () => {
+    logMap('warning', 'the browser took the graphics away');
+    overlays.setGraphics(false);
+    timer = setTimeout(look, GRAPHICS_RETURN_MS);
+  });
+  map.on('webglcontextrestored', () => {
+    clearTimeout(timer);
+    withdraw();
+    overlays.setGraphics(true);
+  });
 }
 
 /** What MapLibre's style sheet would say of the few elements in use. */

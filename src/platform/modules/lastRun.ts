@@ -14,5 +14,10 @@ export function readLastRun(): PreviousRun | null {
 }
 
 export function writeLastRun(run: PreviousRun): void {
-  files.writeText(uri, JSON.stringify(run));
+  try {
+    files.writeText(uri, JSON.stringify(run));
+  } catch (error) {
+    // The disk is full, or a newer page has the files.
+    console.warn('this run is not noted', error);
+  }
 }

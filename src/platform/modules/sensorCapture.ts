@@ -17,6 +17,11 @@ const events = createEvents<SensorCaptureEvents>();
 let watch: number | null = null;
 let stopMotion = () => {};
 
+function stopWatch(): void {
+  if (watch !== null) navigator.geolocation.clearWatch(watch);
+  watch = null;
+}
+
 const locationStatus = async () => (await permissions.location.get()).status;
 
 // The user may change the answer in the browser's settings while the app runs.
@@ -69,8 +74,14 @@ function toReading({
 }
 
 const launch = { wallMs: Date.now(), uptimeUs: nowUs(), inBackground: document.hidden, reasons: [] };
-let previousRun: PreviousRun | null | undefined;
+let lastRun: PreviousRun | null | undefined;
 let thisRun: PreviousRun | null = null;
+
+/** Read once, before the first note of this run takes its place. */
+function previousRun(): PreviousRun | null {
+  if (lastRun === undefined) lastRun = readLastRun();
+  return lastRun;
+}
 
 function announceEnd(): void {
   if (thisRun) writeLastRun({ ...thisRun, willTerminateWallMs: Date.now() });
@@ -92,15 +103,18 @@ export const sensorCapture: SensorCapture = {
     if ((await locationStatus()) !== 'granted') return false;
     watch ??= navigator.geolocation.watchPosition(
       position => events.emit('onGnss', toFix(position)),
-      ({ message }) => events.emit('onGnssError', { message }),
+      ({ code, message }) => {
+        // A watch that lost its permission stays silent when the user gives it back.
+        if (code === GeolocationPositionError.PERMISSION_DENIED) stopWatch();
+        events.emit('onGnssError', { message });
+      },
       { enableHighAccuracy: true, maximumAge: 0 },
     );
     return true;
   },
 
   async stopGnss() {
-    if (watch !== null) navigator.geolocation.clearWatch(watch);
-    watch = null;
+    stopWatch();
   },
 
   startImu(options) {
@@ -137,13 +151,11 @@ export const sensorCapture: SensorCapture = {
   displayRotation: () => screen.orientation?.angle ?? 0,
 
   launchInfo() {
-    previousRun ??= readLastRun();
-    return { ...launch, previous: previousRun };
+    return { ...launch, previous: previousRun() };
   },
 
   async processStats(appState, context) {
-    // Before the first write of this run replaces it.
-    previousRun ??= readLastRun();
+    previousRun();
     const { memory } = performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } };
     const footprintMb = memory ? memory.usedJSHeapSize / MEGABYTE : Number.NaN;
     const headroomMb = memory ? memory.jsHeapSizeLimit / MEGABYTE - footprintMb : Number.NaN;

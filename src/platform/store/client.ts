@@ -19,9 +19,11 @@ export function openStore(onTakenOver: () => void): Promise<void> {
   const started = new Worker(new URL('./file.worker', window.location.href));
   const line = createLine();
   return new Promise((resolve, reject) => {
-    started.onerror = event => {
-      console.error('the file worker failed', event.message);
-      reject(new PlatformError('unavailable', `the file worker failed: ${event.message}`));
+    started.onerror = ({ message }) => {
+      console.error('the file worker failed', message);
+      // A script that doesn't arrive fails without a message, or as the one that imports it.
+      const isMissing = !message || message.includes('importScripts');
+      reject(new PlatformError(isMissing ? 'network' : 'unavailable', `the file worker failed: ${message}`));
     };
     started.onmessage = ({ data }: MessageEvent<FromWorker>) => {
       if ('ready' in data) {

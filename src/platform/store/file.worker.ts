@@ -140,20 +140,22 @@ function asyncHandlers(disk: BrowserDisk, store: FileStore): Handlers {
       if (store.sizeOf(path) === null) return { size: 0, md5: '' };
       const hash = await createMD5();
       const { handle, size } = await whenReady(() => store.openRead(path));
-      const block = new Uint8Array(HASH_BLOCK);
-      for (let at = 0; at < size; at += HASH_BLOCK) {
-        const length = await whenReady(() => store.readInto(handle, at, block));
-        hash.update(block.subarray(0, length));
-        await new Promise<void>(nextTurn);
+      try {
+        const block = new Uint8Array(HASH_BLOCK);
+        for (let at = 0; at < size; at += HASH_BLOCK) {
+          const length = await whenReady(() => store.readInto(handle, at, block));
+          hash.update(block.subarray(0, length));
+          await new Promise<void>(nextTurn);
+        }
+        return { size, md5: hash.digest('hex') };
+      } finally {
+        store.close(handle);
       }
-      store.close(handle);
-      return { size, md5: hash.digest('hex') };
     },
     async readAt(_caller, path, offset, length) {
       const bytes = await whenReady(() => store.readAt(path, offset, length));
       return bytes.byteLength === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer;
     },
-    writeFile: (_caller, path, bytes) => whenReady(() => store.writeFile(path, bytes)),
     snapshot: (_caller, path) => disk.snapshot(store.fileOf(path)),
     receive: (caller, request) => receive(store, request, { fetch: (...all) => fetch(...all), ...caller }),
   };

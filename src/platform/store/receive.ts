@@ -1,4 +1,5 @@
 import { httpError, PlatformError } from '../errors';
+import { stalled, watchForStall } from '../stall';
 import { whenReady } from './disk';
 import { diskError, type FileStore } from './fileStore';
 
@@ -13,8 +14,6 @@ export interface DownloadRequest {
   from: number | null;
 }
 
-/** A connection that delivers nothing for so long is given up. */
-const STALL_MS = 60_000;
 /** Often enough for a smooth progress bar. */
 const REPORT_MS = 100;
 
@@ -32,12 +31,11 @@ export async function receive(
   const ended = new AbortController();
   const abort = () => ended.abort();
   signal.addEventListener('abort', abort);
-  let stalled = false;
-  const stall = () => {
-    stalled = true;
+  let isStalled = false;
+  const watch = watchForStall(() => {
+    isStalled = true;
     ended.abort();
-  };
-  let timer = setTimeout(stall, STALL_MS);
+  });
   let handle: number | null = null;
   try {
     if (from && ((await whenReady(() => store.sizeOf(path))) ?? 0) < from)
@@ -48,6 +46,7 @@ export async function receive(
       // Map files lie in the store; the browser must not keep them a second time.
       cache: 'no-store',
     });
+    watch.moved();
     if (answer.status === 416) throw unusable('the server has no such part');
     if (!answer.ok) throw httpError(answer.status);
     let written = answer.status === 206 && from ? from : 0;
@@ -57,7 +56,7 @@ export async function receive(
     const reader = answer.body?.getReader();
     for (;;) {
       const block = await reader?.read();
-      clearTimeout(timer);
+      watch.moved();
       if (!block || block.done) break;
       // After an abort the caller may already have read the file's size, or have begun anew.
       await whenReady(() => signal.aborted || store.write(handle!, block.value));
@@ -68,7 +67,6 @@ export async function receive(
         onProgress(written);
       }
       if (written === total) break;
-      timer = setTimeout(stall, STALL_MS);
     }
     if (total !== null && written !== total) {
       throw new PlatformError('network', `the connection ended at byte ${written} of ${total}: ${url}`);
@@ -78,13 +76,13 @@ export async function receive(
     return true;
   } catch (error) {
     if (signal.aborted) return false;
-    if (stalled) throw new PlatformError('timeout', `nothing received for ${STALL_MS / 1000} s: ${url}`);
+    if (isStalled) throw stalled(url);
     if (error instanceof PlatformError) throw error;
     throw error instanceof TypeError
       ? new PlatformError('network', `no connection: ${url}`)
       : diskError(error);
   } finally {
-    clearTimeout(timer);
+    watch.stop();
     signal.removeEventListener('abort', abort);
     ended.abort();
     if (handle !== null) store.close(handle);

@@ -94,11 +94,11 @@ function createTransfer(
     state: 'ready',
     start: () => run(0),
     async resume() {
-      const from = transfer.state === 'ready' ? Number(resumeData) : (sizeOf(fileUri) ?? 0);
-      if (!Number.isInteger(from) || from < 0) {
+      if (transfer.state !== 'ready') return run(sizeOf(fileUri) ?? 0);
+      if (!/^\d+$/.test(resumeData)) {
         throw new PlatformError('resume', `unusable resume data: "${resumeData}"`);
       }
-      return run(from);
+      return run(Number(resumeData));
     },
     pause() {
       if (transfer.state !== 'active') return;

@@ -1,0 +1,66 @@
+import { rmSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { serve } from '../scripts/serve.mjs';
+import { type AppBrowser, launch, temporaryFolder } from './browser';
+import { buildReactPage } from './reactPage';
+
+const folder = temporaryFolder();
+let browser: AppBrowser;
+let server: Awaited<ReturnType<typeof serve>>;
+
+beforeAll(async () => {
+  await buildReactPage('e2e/screens.page.tsx', folder);
+  server = await serve({ '/': folder });
+  browser = await launch();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** The screen in front and the page's address, which must agree. */
+const shows = (page: Page, screen: string, path: string) =>
+  expect.poll(() => page.evaluate(() => [stack.shown, location.pathname])).toEqual([screen, path]);
+
+it('keeps the screens and the browser’s back key in step, however fast the steps come', async () => {
+  const page = await browser.open(server.url);
+  await shows(page, 'index', '/');
+  await page.evaluate(() => {
+    stack.front.push('/one', { by: 'a&b' });
+    stack.front.push('/two');
+  });
+  await shows(page, 'two', '/two');
+  await page.goBack();
+  await shows(page, 'one a&b', '/one');
+
+  await page.evaluate(() => {
+    stack.front.dismissAll();
+    stack.front.push('/one');
+    stack.front.push('/two');
+    stack.front.replace('/three');
+  });
+  await shows(page, 'three', '/three');
+  await page.goBack();
+  await shows(page, 'one', '/one');
+  await page.goBack();
+  await shows(page, 'index', '/');
+  // The first screen was never closed: a covered one goes on.
+  expect(await page.evaluate(() => stack.closed)).toEqual(['two', 'one', 'two', 'three', 'one']);
+});
+
+it('lets a screen consume the system’s back key, again and again', async () => {
+  const page = await browser.open(`${server.url}/two?by=link`);
+  await shows(page, 'two link', '/two');
+  await page.evaluate(() => {
+    stack.stays = true;
+  });
+  for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Escape');
+  await shows(page, 'two link', '/two');
+  await page.evaluate(() => {
+    stack.stays = false;
+  });
+  await page.keyboard.press('Escape');
+  await shows(page, 'index', '/');
+});

@@ -1,0 +1,8 @@
+/**
+ * Loads the largest libraries while the file worker starts: they need no files, unlike the app's own modules. The
+ * map's worker, too, is ready then before there is a map.
+ */
+export function loadLibraries(): void {
+  require('expo-router');
+  require('maplibre-gl').prewarm();
+}
