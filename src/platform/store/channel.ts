@@ -12,6 +12,8 @@ export interface SyncRequest {
   call: number;
   operation?: keyof StoreCalls;
   args?: unknown[];
+  /** The last argument is so many bytes at the start of the shared memory. */
+  bytes?: number;
 }
 
 export interface Failure {
@@ -40,27 +42,25 @@ export function createLine(): Line {
 }
 
 /** The caller's end. */
-export function syncCaller(line: Line, post: (request: SyncRequest, transfer: Transferable[]) => void): Call {
+export function syncCaller(line: Line, post: (request: SyncRequest) => void): Call {
   const head = new Int32Array(line, 0, HEAD_BYTES / 4);
   const room = new Uint8Array(line, HEAD_BYTES);
   let calls = 0;
 
-  const exchange = (request: Omit<SyncRequest, 'call'>, transfer: Transferable[] = []) => {
+  const exchange = (request: Omit<SyncRequest, 'call'>) => {
     const before = calls;
     calls += 1;
-    post({ ...request, call: calls }, transfer);
+    post({ ...request, call: calls });
     waitWhile(head, before);
   };
 
   return (operation, ...args) => {
-    const transfer: Transferable[] = [];
-    const owned = args.map(arg => {
-      if (!(arg instanceof Uint8Array)) return arg;
-      const copy = arg.slice();
-      transfer.push(copy.buffer);
-      return copy;
-    });
-    exchange({ operation, args: owned }, transfer);
+    const last = args.at(-1) as unknown;
+    if (last instanceof Uint8Array && last.length <= ROOM) {
+      // In a message each block would be a copy, and their collection would hold up the page now and then.
+      room.set(last);
+      exchange({ operation, args: args.slice(0, -1), bytes: last.length });
+    } else exchange({ operation, args });
     const kind: Kind = head[KIND];
     const bytes = new Uint8Array(head[LENGTH] + head[REST]);
     let at = 0;

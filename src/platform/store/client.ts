@@ -28,7 +28,7 @@ export function openStore(onTakenOver: () => void): Promise<void> {
     started.onmessage = ({ data }: MessageEvent<FromWorker>) => {
       if ('ready' in data) {
         worker = started;
-        callStore = syncCaller(line, (request, transfer) => started.postMessage(request, transfer));
+        callStore = syncCaller(line, request => started.postMessage(request));
         resolve();
       } else if ('broken' in data) reject(errorOf(data.broken));
       else if ('takenOver' in data) onTakenOver();

@@ -79,8 +79,9 @@ function takeLock(): Promise<{ lost: Promise<void> }> {
 
 function syncServer(store: FileStore, line: Line): (request: SyncRequest) => void {
   const answers = syncAnswers(line);
-  return async ({ call, operation, args = [] }) => {
+  return async ({ call, operation, args = [], bytes }) => {
     if (!operation) return answers.next(call);
+    if (bytes !== undefined) args.push(answers.room.subarray(0, bytes));
     try {
       if (operation === 'freeBytes') return answers.answer(call, await freeBytes(store));
       if (operation === 'read') {
