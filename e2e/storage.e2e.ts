@@ -216,11 +216,8 @@ async function cutJournal(page: Page, bytes: number) {
       const text = await (await file.getFile()).text();
       const end = text.replace(/\0+$/, '').length;
       const open = (): Promise<FileSystemWritableFileStream> =>
-        file.createWritable({ keepExistingData: true }).catch(async () => {
-          // The closed tab lets go of its files a little later, and only when this one leaves it the time.
-          await new Promise(resolve => setTimeout(resolve, 50));
-          return open();
-        });
+        // The closed tab lets go of its files a little later.
+        file.createWritable({ keepExistingData: true }).catch(() => open());
       const stream = await open();
       await stream.truncate(end - bytes);
       await stream.close();
@@ -235,7 +232,8 @@ it('opens with a journal that was cut in the middle of its last record', async (
     files.writeText(`${files.documentsUri}/kept`, 'kept');
     files.writeText(`${files.documentsUri}/last`, 'last');
   });
-  const blank = await browser.open(`${server.url}/build.json`);
+  // The service worker answers any other address with the app, which would open the files.
+  const blank = await browser.open(`${server.url}/echo.worker.js`);
   await page.close();
   await cutJournal(blank, 5);
   const names = await (await openApp()).evaluate(() => {
