@@ -81,3 +81,20 @@ it('says what to do where the browser cannot draw a map', async () => {
     .getByText(/graphics acceleration/)
     .waitFor();
 });
+
+it('says that the disk is too full for the first map, and brings it once there is room', async () => {
+  const fresh = await launch();
+  // Any page of the origin will do, as long as the limit is there before the app is.
+  const page = await fresh.open(`${server.url}/build.json`);
+  const session = await fresh.context.newCDPSession(page);
+  await session.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 15_000_000 });
+  await page.goto(server.url);
+  await page
+    .getByRole('alert')
+    .getByText(/^Not enough free space for the map/)
+    .waitFor();
+  await session.send('Storage.overrideQuotaForOrigin', { origin: server.url });
+  await page.getByRole('button', { name: 'Retry' }).click();
+  expect((await drawn(page)).roads).toBeGreaterThan(10);
+  await fresh.close();
+});

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
+import type { TextKey } from '../../i18n/strings';
 import { useInsets } from '../../platform/display';
 import { currentDownloadNetwork, onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
 import { setDownloadNetwork } from '../../services/offline-map/mapDownload';
@@ -49,20 +50,22 @@ export function FirstMap() {
 
 const start = () => void bringFirstMap({ byDriver: true });
 
-function Failure({ packs: { catalogError, catalogTooNew, downloadError } }: { packs: MapPacksState }) {
+function Failure({ packs }: { packs: MapPacksState }) {
   const { t } = useT();
-  const { text2, bad } = usePalette();
+  const { text2 } = usePalette();
   return (
     <>
-      {catalogError ? (
-        <T color={text2}>{t(catalogTooNew ? 'mapsNeedNewerApp' : 'tripUploadOffline')}</T>
-      ) : null}
-      <T size={13} color={bad.c} role="alert">
-        {catalogError ?? downloadError}
+      <T color={text2} role="alert">
+        {t(failureText(packs))}
       </T>
       <ScreenAction labelKey="retry" onPress={start} />
     </>
   );
+}
+
+function failureText({ catalogError, catalogTooNew, downloadErrorKind }: MapPacksState): TextKey {
+  if (catalogError) return catalogTooNew ? 'mapsNeedNewerApp' : 'mapsNotLoaded';
+  return downloadErrorKind === 'space' ? 'mapNoSpace' : 'mapDownloadFailed';
 }
 
 function Offer({ packs }: { packs: MapPacksState }) {

@@ -27,5 +27,8 @@ export const mapsEn = {
   readyOffline: 'Ready offline',
   mapUpdateWaiting: 'Downloaded. Installs when the trip or the route ends.',
   mapUpdateAuto: 'Updating by itself',
+  mapsNotLoaded: 'Couldn’t load the list of maps. Check the connection and try again.',
+  mapNoSpace: 'Not enough free space for the map. Free some up and try again.',
+  mapDownloadFailed: 'The map didn’t download. Check the connection and try again.',
   mapsNeedNewerApp: 'Newer maps need a newer app: update it (More → App update).',
 } as const;

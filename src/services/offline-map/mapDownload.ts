@@ -1,5 +1,5 @@
 import { getAppState, onAppState } from '../../platform/appState';
-import type { Unsubscribe } from '../../platform/errors';
+import { PlatformError, type Unsubscribe } from '../../platform/errors';
 import * as files from '../../platform/files';
 import { download, type MapDownload, type MapDownloadJob, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
@@ -44,7 +44,8 @@ export async function downloadRegion(region: string, { auto = false } = {}): Pro
   removeLeftovers();
   const needed = neededBytes(plan.total);
   if (files.freeBytes() < needed) {
-    setMapPacks({ downloadError: `Not enough free space: ${Math.ceil(needed / 1e6)} MB needed` });
+    const downloadError = `Not enough free space: ${Math.ceil(needed / 1e6)} MB needed`;
+    setMapPacks({ downloadError, downloadErrorKind: 'space' });
     return;
   }
   download.job = { ...plan, auto };
@@ -154,7 +155,11 @@ function discard(error?: Error): void {
     // The next download removes them.
     console.warn('parts of a map stay on the disk', problem);
   }
-  setMapPacks({ download: null, downloadError: error?.message ?? null });
+  setMapPacks({
+    download: null,
+    downloadError: error?.message ?? null,
+    downloadErrorKind: error ? (error instanceof PlatformError ? error.kind : 'failed') : null,
+  });
 }
 
 /** Out of the foreground nothing is tried again; the return to it takes over. */

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import type { Unsubscribe } from '../../platform/errors';
+import type { PlatformErrorKind, Unsubscribe } from '../../platform/errors';
 import { createListeners } from '../../platform/listeners';
 import { CatalogFormatError, fetchCatalog, type MapCatalog } from './catalog';
 import type { MapDownload } from './downloadJob';
@@ -21,6 +21,8 @@ export interface MapPacksState {
   download: MapDownload | null;
   /** Why the last download failed or did not start. */
   downloadError: string | null;
+  /** What kind of failure that was, for a sentence in the driver's language. */
+  downloadErrorKind: PlatformErrorKind | null;
 }
 
 const changed = createListeners<void>();
@@ -33,7 +35,7 @@ export function getMapPacks(): MapPacksState {
     state = {
       installed: readInstalled(),
       ...{ catalog: null, catalogAt: null, catalogLoading: false, catalogError: null, catalogTooNew: false },
-      ...{ download: restoreDownload(), downloadError: null },
+      ...{ download: restoreDownload(), downloadError: null, downloadErrorKind: null },
     };
     built.emit();
   }

@@ -43,7 +43,7 @@ export async function runDownload(generation: number): Promise<RunEnd> {
   if (!job) return 'lost';
   const run: Run = { job, isLost: () => download.generation !== generation };
   download.pauseWish = null;
-  setMapPacks({ downloadError: null });
+  setMapPacks({ downloadError: null, downloadErrorKind: null });
   saveJob();
 
   const fetched = await fetchFiles(run);
