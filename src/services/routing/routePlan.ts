@@ -1,0 +1,54 @@
+import type { LatLon } from '../../nav/geo/frame';
+import type { RoadSide } from './maneuver';
+
+/** A stretch driven on one edge, in metres of the edge's geometry from its first vertex. */
+export interface PlanLeg {
+  /** Graph id. */
+  edge: number;
+  /** 1 along the edge's drawing direction, −1 against it. */
+  dir: 1 | -1;
+  fromM: number;
+  toM: number;
+}
+
+/** A stop that a plan leads through. */
+export interface PlanStop extends LatLon {
+  key: string;
+  /** Metres and planned seconds from the plan's start. */
+  atM: number;
+  atS: number;
+  /** The stop's own place; `lat` and `lon` are the point on the road. */
+  point: LatLon;
+  side: RoadSide | null;
+}
+
+export interface RoutePlan {
+  legs: PlanLeg[];
+  lengthM: number;
+  durationS: number;
+  coordinates: LatLon[];
+  /** Metres between the asked points and the road. */
+  offRoadM: { start: number; end: number };
+  /** The way begins against the car's heading. */
+  startTurnaround?: true;
+  /** Only in trips with stops. */
+  stops?: PlanStop[];
+}
+
+/** The legs of the active plan, for those who look ahead along the roads. */
+export interface RouteRoads {
+  /** Key of the road graph that the edge ids belong to. */
+  key: string;
+  legs: PlanLeg[];
+}
+
+export type RouteFailure = 'no-road-at-destination' | 'no-road-at-start' | 'no-route' | 'too-far';
+
+/** The work of a search so far. */
+export interface SearchStats {
+  states: number;
+  tilesRead: number;
+  ms: number;
+  /** The state count at which the search gave up some exactness for speed. */
+  fellBackAt?: number;
+}
