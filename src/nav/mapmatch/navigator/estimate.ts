@@ -1,7 +1,7 @@
 import { compassAngle } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
 import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particleFilter';
-import type { Cluster } from '../particles/clusters';
+import type { Cluster } from '../particles/cloud';
 import { SQRT_68 } from './config';
 import { isAtOffRoadSpot } from './mapMatching';
 import { askMatcher } from './matcher';

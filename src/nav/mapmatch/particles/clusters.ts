@@ -1,25 +1,9 @@
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import { circularSpread, wrap } from './angles';
+import type { Cluster } from './cloud';
 import type { FilterState } from './state';
 import type { Particles } from './store';
 import { byWeight } from './weights';
-
-/** Particles that mean the same place and the same way to go. */
-export interface Cluster {
-  weight: number;
-  /** Mean position in frame metres. */
-  e: number;
-  n: number;
-  headingRad: number;
-  headingSpreadRad: number;
-  /** Root mean square distance from the mean. */
-  spreadM: number;
-  /** Of the position, m²: east-east, east-north, north-north. */
-  covariance: [number, number, number];
-  /** The edge under most of its weight, null when it lies off the roads. */
-  edge: number | null;
-  particles: number;
-}
 
 /** What little weight remains once this much is in clusters is of no use to anyone. */
 const ENOUGH = 0.9999;

@@ -1,17 +1,9 @@
-import { type Cluster, findClusters } from './clusters';
+import type { Cluster, FilterOutput, MapMatchState } from './cloud';
+import { findClusters } from './clusters';
 import type { FilterState } from './state';
 import { offRoadWeight } from './weights';
 
-export type MapMatchState = 'off' | 'init' | 'offroad' | 'tracking' | 'multimodal';
-
-/** The filter's view of the cloud, in frame metres. */
-export interface FilterOutput {
-  state: MapMatchState;
-  /** The heaviest few, heaviest first. */
-  clusters: Cluster[];
-  particles: number;
-  updateMs: number;
-}
+export type { FilterOutput, MapMatchState } from './cloud';
 
 /** A cluster as the navigator publishes it: in degrees, perhaps with the point of a road to draw the car on. */
 export interface MapMatchCluster extends Omit<Cluster, 'e' | 'n'> {

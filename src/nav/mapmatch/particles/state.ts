@@ -1,6 +1,6 @@
 import type { RoadExit, RoadGraph } from '../graph/records';
+import type { FilterOutput } from './cloud';
 import type { MapMatchConfig } from './config';
-import type { FilterOutput } from './output';
 import { Rng } from './rng';
 import { Particles } from './store';
 import { TurnLog } from './turnLog';
