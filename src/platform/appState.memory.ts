@@ -1,8 +1,8 @@
 import type { AppState } from './appState';
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 
-const listeners = createListeners<AppState>();
+const listeners = new Emitter<[AppState]>();
 let state: AppState = 'active';
 
 export const fake = {
@@ -21,5 +21,5 @@ export function getAppState(): AppState {
 }
 
 export function onAppState(listener: (state: AppState) => void): Unsubscribe {
-  return listeners.add(listener);
+  return listeners.on(listener);
 }

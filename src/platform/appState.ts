@@ -1,10 +1,10 @@
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 
 /** Only "active" is the foreground. A page is never "inactive". */
 export type AppState = 'active' | 'inactive' | 'background';
 
-const listeners = createListeners<AppState>();
+const listeners = new Emitter<[AppState]>();
 let state = visibility();
 
 export function getAppState(): AppState {
@@ -12,7 +12,7 @@ export function getAppState(): AppState {
 }
 
 export function onAppState(listener: (state: AppState) => void): Unsubscribe {
-  return listeners.add(listener);
+  return listeners.on(listener);
 }
 
 function visibility(): AppState {

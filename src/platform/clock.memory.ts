@@ -1,8 +1,8 @@
 import type { LongTask } from './clock';
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 
-const longTasks = createListeners<LongTask[]>();
+const longTasks = new Emitter<[LongTask[]]>();
 let stoppedUs: number | null = null;
 
 /** Runs with `performance.now()`, which vitest's fake timers move, until a test stops it. */
@@ -15,7 +15,7 @@ export const fake = {
   advanceUs(us: number) {
     stoppedUs = nowUs() + us;
   },
-  reportLongTasks: longTasks.emit,
+  reportLongTasks: (tasks: LongTask[]) => longTasks.emit(tasks),
   reset() {
     stoppedUs = null;
   },
@@ -40,4 +40,4 @@ export function onFrame(run: () => void): Unsubscribe {
 }
 
 export const observeLongTasks: ((listener: (tasks: LongTask[]) => void) => Unsubscribe) | undefined =
-  longTasks.add;
+  longTasks.on;

@@ -1,15 +1,15 @@
 import type { Heading } from './compass';
+import { Emitter } from './emitter';
 import { PlatformError } from './errors';
-import { createListeners } from './listeners';
 
 export type { Heading };
 
-const headings = createListeners<Heading>();
+const headings = new Emitter<[Heading]>();
 let exists = true;
 
 export async function watchHeading(listener: (heading: Heading) => void): Promise<{ remove(): void }> {
   if (!exists) throw new PlatformError('unavailable', 'this device has no compass');
-  return { remove: headings.add(listener) };
+  return { remove: headings.on(listener) };
 }
 
 export const fake = {

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import type { Device, Locale } from './device';
-import { createListeners } from './listeners';
+import { Emitter } from './emitter';
 
 export type { Device, Locale };
 
@@ -16,7 +16,7 @@ const PHONE: Device = {
   turnsMap: false,
 };
 
-const localesChanged = createListeners<void>();
+const localesChanged = new Emitter();
 let locales: Locale[] = [{ languageCode: 'uk' }];
 let extras: Record<string, unknown> = {};
 
@@ -32,7 +32,7 @@ export const nativeBuildNumber = async (): Promise<string | null> => '1';
 
 export const getLocales = () => locales;
 
-export const useLocales = () => useSyncExternalStore(localesChanged.add, getLocales, getLocales);
+export const useLocales = () => useSyncExternalStore(localesChanged.on, getLocales, getLocales);
 
 export const fake = {
   setDevice(change: Partial<Device>): void {

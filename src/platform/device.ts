@@ -1,6 +1,6 @@
 import Constants from 'expo-constants';
 import { useSyncExternalStore } from 'react';
-import { createListeners } from './listeners';
+import { Emitter } from './emitter';
 import { runningBuild } from './runningBuild';
 
 export interface Device {
@@ -71,7 +71,7 @@ export interface Locale {
   languageCode: string | null;
 }
 
-const localesChanged = createListeners<void>();
+const localesChanged = new Emitter();
 let locales = readLocales();
 addEventListener('languagechange', () => {
   locales = readLocales();
@@ -84,7 +84,7 @@ export function getLocales(): Locale[] {
 }
 
 export function useLocales(): Locale[] {
-  return useSyncExternalStore(localesChanged.add, getLocales);
+  return useSyncExternalStore(localesChanged.on, getLocales);
 }
 
 function readLocales(): Locale[] {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
-import { createListeners } from './listeners';
+import { Emitter } from './emitter';
 
 export interface AlertButton {
   text: string;
@@ -19,7 +19,7 @@ interface Alert extends AlertOptions {
   buttons: AlertButton[];
 }
 
-const changed = createListeners<void>();
+const changed = new Emitter();
 let waiting: readonly Alert[] = [];
 
 /** Shows a dialog after those that were asked for before it. One button's action or `onDismiss` runs, once. */
@@ -38,7 +38,7 @@ const firstAlert = () => waiting[0] ?? null;
 
 /** Stands once in the root layout and shows the alerts over everything. */
 export function AlertHost() {
-  const alert = useSyncExternalStore(changed.add, firstAlert);
+  const alert = useSyncExternalStore(changed.on, firstAlert);
   if (!alert) return null;
   const close = (action?: () => void) => {
     if (waiting[0] !== alert) return;

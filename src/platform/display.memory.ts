@@ -1,15 +1,15 @@
 import { useSyncExternalStore } from 'react';
 import type { ColorScheme, Insets, WindowSize } from './display';
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 
 export type { ColorScheme, Insets, WindowSize };
 
 const PHONE: WindowSize = { width: 390, height: 844, fontScale: 1 };
 const NO_INSETS: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 
-const changed = createListeners<void>();
-const reduceMotionChanged = createListeners<boolean>();
+const changed = new Emitter();
+const reduceMotionChanged = new Emitter<[boolean]>();
 let system: ColorScheme | null = 'light';
 let forced: ColorScheme | null = null;
 let windowSize = PHONE;
@@ -25,20 +25,20 @@ export function setColorScheme(scheme: ColorScheme | null): void {
   changed.emit();
 }
 
-export const useColorScheme = () => useSyncExternalStore(changed.add, getColorScheme, getColorScheme);
+export const useColorScheme = () => useSyncExternalStore(changed.on, getColorScheme, getColorScheme);
 
 const getWindow = () => windowSize;
-export const useWindow = () => useSyncExternalStore(changed.add, getWindow, getWindow);
+export const useWindow = () => useSyncExternalStore(changed.on, getWindow, getWindow);
 
 const getInsets = () => insets;
-export const useInsets = () => useSyncExternalStore(changed.add, getInsets, getInsets);
+export const useInsets = () => useSyncExternalStore(changed.on, getInsets, getInsets);
 
 export const pixelRatio = () => 2;
 
 export const isReduceMotion = async () => reduceMotion;
 
 export const onReduceMotion = (listener: (on: boolean) => void): Unsubscribe =>
-  reduceMotionChanged.add(listener);
+  reduceMotionChanged.on(listener);
 
 export function keepSplash(): void {
   fake.calls.push(['keepSplash']);

@@ -1,8 +1,8 @@
 import { useFonts as useExpoFonts } from 'expo-font';
 import { useSyncExternalStore } from 'react';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 import { remember } from './remember';
 
 export type ColorScheme = 'light' | 'dark';
@@ -25,7 +25,7 @@ export interface Insets {
 const systemDark = window.matchMedia('(prefers-color-scheme: dark)');
 const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
 
-const schemeChanged = createListeners<void>();
+const schemeChanged = new Emitter();
 let forcedScheme: ColorScheme | null = null;
 
 /** What an installed app's status bar takes: the tone of the pages below it. */
@@ -44,7 +44,7 @@ export function setColorScheme(scheme: ColorScheme | null): void {
 }
 
 export function useColorScheme(): ColorScheme | null {
-  return useSyncExternalStore(schemeChanged.add, getColorScheme);
+  return useSyncExternalStore(schemeChanged.on, getColorScheme);
 }
 
 function publishScheme(): void {
@@ -69,11 +69,11 @@ systemDark.addEventListener('change', () => {
   if (forcedScheme === null) publishScheme();
 });
 
-const windowChanged = createListeners<void>();
+const windowChanged = new Emitter();
 let windowSize: WindowSize | null = null;
 
 export function useWindow(): WindowSize {
-  return useSyncExternalStore(windowChanged.add, getWindow);
+  return useSyncExternalStore(windowChanged.on, getWindow);
 }
 
 function getWindow(): WindowSize {

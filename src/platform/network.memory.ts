@@ -1,9 +1,9 @@
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 import type { NetworkState } from './network';
 
 const WIFI: NetworkState = { connected: true, type: 'wifi', expensive: false };
-const listeners = createListeners<NetworkState>();
+const listeners = new Emitter<[NetworkState]>();
 let state = WIFI;
 
 export const fake = {
@@ -21,7 +21,7 @@ export async function getNetwork(): Promise<NetworkState> {
 }
 
 export function onNetwork(listener: (state: NetworkState) => void): Unsubscribe {
-  const unsubscribe = listeners.add(listener);
+  const unsubscribe = listeners.on(listener);
   let subscribed = true;
   queueMicrotask(() => subscribed && listener(state));
   return () => {

@@ -1,5 +1,5 @@
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 
 export interface NetworkState {
   connected: boolean | null;
@@ -15,7 +15,7 @@ interface Connection extends EventTarget {
 }
 
 const connection = (navigator as { connection?: Connection }).connection;
-const listeners = createListeners<NetworkState>();
+const listeners = new Emitter<[NetworkState]>();
 const report = () => listeners.emit(read());
 addEventListener('online', report);
 addEventListener('offline', report);
@@ -27,7 +27,7 @@ export async function getNetwork(): Promise<NetworkState> {
 
 /** A first report follows at once; reports may repeat. */
 export function onNetwork(listener: (state: NetworkState) => void): Unsubscribe {
-  const unsubscribe = listeners.add(listener);
+  const unsubscribe = listeners.on(listener);
   let subscribed = true;
   queueMicrotask(() => subscribed && listener(read()));
   return () => {

@@ -1,11 +1,11 @@
+import { Emitter } from './emitter';
 import { call } from './files.memory';
-import { createListeners } from './listeners';
 import type { Runtime, RuntimeSide } from './runtime';
 import { type GraphBytesReader, graphReader } from './store/graphReader';
 
 /** One direction. Messages that nobody listens to yet wait. */
 function pipe() {
-  const listeners = createListeners<unknown>();
+  const listeners = new Emitter<[unknown]>();
   const waiting: unknown[] = [];
   const deliver = () => {
     while (listeners.size > 0 && waiting.length > 0) listeners.emit(waiting.shift());
@@ -17,7 +17,7 @@ function pipe() {
     },
     // biome-ignore lint/suspicious/noExplicitAny: each runtime has a protocol of its own
     listen(listener: (message: any) => void) {
-      const unsubscribe = listeners.add(listener);
+      const unsubscribe = listeners.on(listener);
       setTimeout(deliver, 0);
       return unsubscribe;
     },

@@ -1,5 +1,5 @@
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 import { type Line, syncCaller } from './store/channel';
 import { openLine } from './store/client';
 import { type GraphBytesReader, graphReader } from './store/graphReader';
@@ -26,7 +26,7 @@ export interface RuntimeSide {
  */
 export function startRuntime(name: 'nav', create: () => Worker): Runtime {
   const worker = create();
-  const listeners = createListeners<unknown>();
+  const listeners = new Emitter<[unknown]>();
   const { line, port } = openLine();
   // The worker's own queue would drop messages that come before its file has run.
   const { port1, port2 } = new MessageChannel();
@@ -35,7 +35,7 @@ export function startRuntime(name: 'nav', create: () => Worker): Runtime {
   return {
     post: message => port1.postMessage(message),
     onMessage(listener) {
-      const unsubscribe = listeners.add(listener);
+      const unsubscribe = listeners.on(listener);
       // The port holds its messages back until now.
       port1.onmessage ??= event => listeners.emit(event.data);
       return unsubscribe;

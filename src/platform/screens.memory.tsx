@@ -1,10 +1,10 @@
 import { type ReactElement, useEffect, useRef, useSyncExternalStore } from 'react';
-import { createListeners } from './listeners';
+import { Emitter } from './emitter';
 import type { ActivityRequest, Screens } from './screens';
 
 export type { ActivityRequest, Screens };
 
-const changed = createListeners<void>();
+const changed = new Emitter();
 let params: Record<string, string | undefined> = {};
 let focused = true;
 let place = 0;
@@ -29,10 +29,10 @@ export const useScreens = (): Screens => ({
 });
 
 const getParams = () => params;
-export const useParams = () => useSyncExternalStore(changed.add, getParams, getParams);
+export const useParams = () => useSyncExternalStore(changed.on, getParams, getParams);
 
 const getFocused = () => focused;
-export const useFocused = () => useSyncExternalStore(changed.add, getFocused, getFocused);
+export const useFocused = () => useSyncExternalStore(changed.on, getFocused, getFocused);
 
 export function useFocusEvents(events: { onFocus?(): void; onBlur?(): void }): void {
   const latest = useRef(events);

@@ -1,5 +1,5 @@
+import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 import type { AudioMode, Player, SpeechOptions } from './sound';
 
 export type { AudioMode, Player, SpeechOptions };
@@ -24,7 +24,7 @@ export async function setAudioMode(mode: AudioMode): Promise<void> {
 }
 
 export function createPlayer(clip: number, volume: number): Player {
-  const finished = createListeners<void>();
+  const finished = new Emitter();
   const player = { clip, finish: () => finished.emit() };
   return {
     async play() {
@@ -35,7 +35,7 @@ export function createPlayer(clip: number, volume: number): Player {
     pause() {
       players = players.filter(other => other !== player);
     },
-    onFinished: (listener): Unsubscribe => finished.add(listener),
+    onFinished: (listener): Unsubscribe => finished.on(listener),
     remove() {
       players = players.filter(other => other !== player);
     },

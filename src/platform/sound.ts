@@ -1,6 +1,6 @@
 import { Asset } from 'expo-asset';
+import { Emitter } from './emitter';
 import { PlatformError, type Unsubscribe } from './errors';
-import { createListeners } from './listeners';
 
 export interface SpeechOptions {
   language: 'uk-UA' | 'en-US';
@@ -67,7 +67,7 @@ export interface Player {
 export function createPlayer(clip: number, volume: number): Player {
   const audio = new Audio(Asset.fromModule(clip).uri);
   audio.volume = volume;
-  const finished = createListeners<void>();
+  const finished = new Emitter();
   audio.addEventListener('ended', () => finished.emit());
   return {
     async play() {
@@ -80,7 +80,7 @@ export function createPlayer(clip: number, volume: number): Player {
       }
     },
     pause: () => audio.pause(),
-    onFinished: finished.add,
+    onFinished: finished.on,
     remove() {
       audio.pause();
       audio.removeAttribute('src');

@@ -1,8 +1,8 @@
-import { createListeners } from './listeners';
+import { Emitter } from './emitter';
 import type { UpdateState, Updates } from './updates';
 
 const NONE: UpdateState = { pending: false, downloaded: null };
-const listeners = createListeners<void>();
+const listeners = new Emitter();
 const defaults = {
   enabled: true,
   embeddedLaunch: false,
@@ -50,5 +50,5 @@ export const updates: Updates = {
     return new Promise<never>(() => {});
   },
   getState: () => state,
-  subscribe: listeners.add,
+  subscribe: listeners.on,
 };

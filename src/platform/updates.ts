@@ -1,6 +1,6 @@
+import { Emitter } from './emitter';
 import { httpError, PlatformError, type Unsubscribe } from './errors';
 import { get } from './http';
-import { createListeners } from './listeners';
 import { runningBuild } from './runningBuild';
 
 export interface UpdateState {
@@ -28,7 +28,7 @@ export interface Updates {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-const listeners = createListeners<void>();
+const listeners = new Emitter();
 let state: UpdateState = { pending: false, downloaded: null };
 
 export const updates: Updates = {
@@ -62,7 +62,7 @@ export const updates: Updates = {
     return new Promise<never>(() => {});
   },
   getState: () => state,
-  subscribe: listeners.add,
+  subscribe: listeners.on,
 };
 
 /** Keeps the app for use without a network. True when it is kept; false where this can't be. */

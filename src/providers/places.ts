@@ -2,9 +2,9 @@ import { useSyncExternalStore } from 'react';
 import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import { lastingId, type Place } from '../nav/search/place';
+import { Emitter } from '../platform/emitter';
 import type { Unsubscribe } from '../platform/errors';
-import { createListeners } from '../platform/listeners';
-import { type KvStore, kvStore } from '../vehicle/kvStore';
+import { type KvStore, kvStore } from '../platform/kvStore';
 
 type PlainPlace = Omit<Place, 'entrances'>;
 
@@ -40,7 +40,7 @@ const { compare } = new Intl.Collator();
 
 /** The driver's own places, kept in the key-value store. */
 export class PlacesStore {
-  private readonly changed = createListeners<void>();
+  private readonly changed = new Emitter();
   private snapshot: PlacesSnapshot;
 
   constructor(
@@ -52,7 +52,7 @@ export class PlacesStore {
 
   readonly getSnapshot = (): PlacesSnapshot => this.snapshot;
 
-  readonly subscribe = (listener: () => void): Unsubscribe => this.changed.add(listener);
+  readonly subscribe = (listener: () => void): Unsubscribe => this.changed.on(listener);
 
   addRecent(place: Place): void {
     const entry = { ...plain(place), usedAt: this.now() };

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { KvStore } from '../vehicle/kvStore';
+import type { KvStore } from '../platform/kvStore';
 import { TripIndex, type TripSummary, tripsOverLimit } from './tripIndex';
 
 const trip = (id: string, startUtcMs: number, bytes = 0): TripSummary => ({

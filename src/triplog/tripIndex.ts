@@ -1,4 +1,4 @@
-import type { KvStore } from '../vehicle/kvStore';
+import type { KvStore } from '../platform/kvStore';
 import type { EndReason, StartReason } from './tripDetector';
 import type { ListedFile, TripFiles } from './tripFiles';
 

@@ -1,6 +1,6 @@
+import { Emitter } from '../platform/emitter';
 import type { Uri } from '../platform/errors';
-import { Emitter } from '../vehicle/emitter';
-import type { KvStore } from '../vehicle/kvStore';
+import type { KvStore } from '../platform/kvStore';
 import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
 import type { EngineState } from '../vehicle/obd/samples';

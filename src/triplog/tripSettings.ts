@@ -1,4 +1,4 @@
-import type { KvStore } from '../vehicle/kvStore';
+import type { KvStore } from '../platform/kvStore';
 import { DEFAULT_TRIP_CONFIG, type TripConfig } from './tripDetector';
 
 export interface TripSettings {

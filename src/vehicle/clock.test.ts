@@ -1,8 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { fake } from '../platform/keyValue.memory';
+import { expect, test } from 'vitest';
 import { createClock, Waits } from './clock';
-import { Emitter } from './emitter';
-import { kvStore } from './kvStore';
 import { SimulatedTime, VirtualClock } from './virtualClock';
 
 test('waits end early, all at once and for good', async () => {
@@ -40,32 +37,4 @@ test('simulated time wakes overlapping sleepers in their order', async () => {
   await expect(time.until(() => false, 1000, 'nothing')).rejects.toThrow(
     'nothing did not come within 1000 ms',
   );
-});
-
-test('a listener that throws stops nobody', () => {
-  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const emitter = new Emitter<[number]>();
-  const heard: number[] = [];
-  const listener = (value: number) => heard.push(value);
-  const remove = emitter.on(listener);
-  emitter.on(() => {
-    throw new Error('broken');
-  });
-  emitter.on(listener);
-  emitter.emit(1);
-  remove();
-  remove();
-  emitter.emit(2);
-  expect(heard).toEqual([1, 1, 2]);
-  expect(error.mock.calls[0][0]).toBe('listener failed');
-  error.mockRestore();
-});
-
-test('stored values read back at once, damaged ones as null', () => {
-  kvStore.setJson('car', { vin: 'X' });
-  expect(kvStore.getJson('car')).toEqual({ vin: 'X' });
-  expect(kvStore.getJson('nothing')).toBeNull();
-  fake.failWrites(new Error('full'));
-  expect(() => kvStore.setJson('car', 1)).toThrow('full');
-  fake.reset();
 });

@@ -1,7 +1,7 @@
+import { Emitter } from '../../platform/emitter';
 import type { ConnectResult, LinkTransport, TransportReply } from '../../vehicle/adapters/transport';
 import type { Clock } from '../../vehicle/clock';
 import { compact } from '../../vehicle/elm/replies';
-import { Emitter } from '../../vehicle/emitter';
 import { type BroadcastSource, BusMonitor } from './busMonitor';
 import { type Answer, EmulatedCar, type EmulatedVehicle } from './car';
 import { type EmulatorProfile, GENUINE_PROFILE } from './profiles';

@@ -1,6 +1,6 @@
+import type { KvStore } from '../../platform/kvStore';
 import type { ScannedDevice } from '../../vehicle/adapters/discovery';
 import type { LinkTransport } from '../../vehicle/adapters/transport';
-import type { KvStore } from '../../vehicle/kvStore';
 import type { DeviceIdentity } from '../../vehicle/link/devices';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
 import { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';

@@ -1,4 +1,4 @@
-import { createListeners, type Listeners } from '../listeners';
+import { Emitter } from '../emitter';
 
 /** Events by name, as the device modules raise them. */
 export interface Events<E> {
@@ -12,13 +12,13 @@ export interface EventSource<E> extends Events<E> {
 }
 
 export function createEvents<E>(): EventSource<E> {
-  const byName: { [K in keyof E]?: Listeners<E[K]> } = {};
-  const listenersOf = <K extends keyof E>(name: K): Listeners<E[K]> => {
-    byName[name] ??= createListeners<E[K]>();
+  const byName: { [K in keyof E]?: Emitter<[E[K]]> } = {};
+  const listenersOf = <K extends keyof E>(name: K): Emitter<[E[K]]> => {
+    byName[name] ??= new Emitter<[E[K]]>();
     return byName[name];
   };
   return {
-    addListener: (name, handler) => ({ remove: listenersOf(name).add(handler) }),
+    addListener: (name, handler) => ({ remove: listenersOf(name).on(handler) }),
     emit: (name, event) => listenersOf(name).emit(event),
     count: name => listenersOf(name).size,
   };

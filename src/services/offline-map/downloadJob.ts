@@ -1,5 +1,5 @@
 import type { ResumeRecord, Transfer } from '../../platform/downloads';
-import { kvStore } from '../../vehicle/kvStore';
+import { kvStore } from '../../platform/kvStore';
 import type { CatalogRegion } from './catalog';
 import type { DownloadNetworkKind } from './downloadNetwork';
 import type { CommonRelease } from './installedMaps';

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
+import { Emitter } from '../../platform/emitter';
 import type { PlatformErrorKind, Unsubscribe } from '../../platform/errors';
-import { createListeners } from '../../platform/listeners';
 import { CatalogFormatError, fetchCatalog, type MapCatalog } from './catalog';
 import type { MapDownload } from './downloadJob';
 import { type InstalledMaps, readInstalled, writeInstalled } from './installedMaps';
@@ -25,8 +25,8 @@ export interface MapPacksState {
   downloadErrorKind: PlatformErrorKind | null;
 }
 
-const changed = createListeners<void>();
-const built = createListeners<void>();
+const changed = new Emitter();
+const built = new Emitter();
 let state: MapPacksState | null = null;
 
 /** The first call reads what is on the disk; from then on the state in memory is the truth. */
@@ -43,7 +43,7 @@ export function getMapPacks(): MapPacksState {
 }
 
 export function subscribeMapPacks(listener: () => void): Unsubscribe {
-  return changed.add(listener);
+  return changed.on(listener);
 }
 
 export function useMapPacks(): MapPacksState {
@@ -53,7 +53,7 @@ export function useMapPacks(): MapPacksState {
 /** Runs when the state is first read, and so right after the app's start. */
 export function whenMapPacksBuilt(run: () => void): void {
   if (state) run();
-  else built.add(run);
+  else built.on(run);
 }
 
 export function setMapPacks(change: Partial<MapPacksState>): void {

@@ -1,4 +1,4 @@
-import { kvStore } from '../../vehicle/kvStore';
+import { kvStore } from '../../platform/kvStore';
 import { download, type MapDownload, type MapDownloadJob, readJob, trySaveJob } from './downloadJob';
 import { moveIntoPlace } from './installFiles';
 

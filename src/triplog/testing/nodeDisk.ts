@@ -11,11 +11,11 @@ import {
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import type { KvStore } from '../../platform/kvStore';
 import type { Disk, DiskFile } from '../../platform/store/disk';
 import { FileStore } from '../../platform/store/fileStore';
 import { type Call, syncFiles } from '../../platform/store/syncFiles';
 import { openTexts } from '../../platform/store/textJournal';
-import type { KvStore } from '../../vehicle/kvStore';
 
 const FREE_BYTES = 1e12;
 

@@ -1,7 +1,7 @@
+import { Emitter } from '../../platform/emitter';
 import * as platformFiles from '../../platform/files';
+import { type KvStore, kvStore } from '../../platform/kvStore';
 import type { ExchangeRecord } from '../../vehicle/elm/exchange';
-import { Emitter } from '../../vehicle/emitter';
-import { type KvStore, kvStore } from '../../vehicle/kvStore';
 import type { LinkEvent, LinkSnapshot } from '../../vehicle/link/snapshot';
 import type { CanFrame, CanWindow } from '../../vehicle/monitor/frames';
 import type { EngineState, SpeedSample } from '../../vehicle/obd/samples';

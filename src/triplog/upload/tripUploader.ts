@@ -1,6 +1,6 @@
+import { Emitter } from '../../platform/emitter';
 import type { Uri } from '../../platform/errors';
-import { Emitter } from '../../vehicle/emitter';
-import type { KvStore } from '../../vehicle/kvStore';
+import type { KvStore } from '../../platform/kvStore';
 import type { RecorderSnapshot } from '../tripRecorder';
 import { normalizeCode } from './contract';
 import { authorization, errorOf, sendLog, type Transport } from './sendLog';

@@ -1,5 +1,5 @@
+import { kvStore } from '../../platform/kvStore';
 import { openLink } from '../../platform/screens';
-import { kvStore } from '../kvStore';
 import { type FirmwareUpdaterKind, firmwareUpdaterFor } from './profiles';
 
 /** The maker's updater app is offered once per adapter, and the adapter left alone while it works. */

@@ -1,5 +1,5 @@
+import { Emitter } from '../../platform/emitter';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
-import { Emitter } from '../emitter';
 import { GATT_PROFILES } from './profiles';
 import type { ConnectResult, GattTriple, LinkTransport, TransportReply } from './transport';
 

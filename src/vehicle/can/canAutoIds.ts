@@ -1,5 +1,5 @@
+import type { KvStore } from '../../platform/kvStore';
 import { hex } from '../hex';
-import type { KvStore } from '../kvStore';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import type { CarBus } from './carBus';
 import { type CanProfile, navigationIds } from './profiles/carProfile';

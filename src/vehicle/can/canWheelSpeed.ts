@@ -1,5 +1,5 @@
-import { Emitter } from '../emitter';
-import type { KvStore } from '../kvStore';
+import { Emitter } from '../../platform/emitter';
+import type { KvStore } from '../../platform/kvStore';
 import type { VehicleLinkCore } from '../link/vehicleLinkCore';
 import type { ImuBatch } from '../sensors/records';
 import { CanAutoIds, type CanAutoIdsStatus, idsAfterBufferFull } from './canAutoIds';

@@ -1,4 +1,4 @@
-import type { KvStore } from '../kvStore';
+import type { KvStore } from '../../platform/kvStore';
 
 export type ReportAttributes = Record<string, string | number>;
 

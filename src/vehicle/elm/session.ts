@@ -1,6 +1,6 @@
+import { Emitter } from '../../platform/emitter';
 import type { LinkTransport, TransportReply } from '../adapters/transport';
 import { type Clock, yieldMacrotask } from '../clock';
-import { Emitter } from '../emitter';
 import { type CommandSender, type ExchangeRecord, Priority } from './exchange';
 import { parseResponse } from './replies';
 

@@ -1,6 +1,6 @@
+import type { KvStore } from '../../platform/kvStore';
 import type { Clock } from '../clock';
 import { hex } from '../hex';
-import type { KvStore } from '../kvStore';
 import type { IdDigits } from '../monitor/collector';
 import { MONITOR_COMMAND_TIMEOUT_MS } from '../monitor/commands';
 import type { CanShadowStatus } from '../monitor/frames';

@@ -1,6 +1,6 @@
+import { Emitter } from '../../platform/emitter';
 import type { Clock } from '../clock';
 import type { ExchangeRecord } from '../elm/exchange';
-import { Emitter } from '../emitter';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import type { EngineState, RpmSample, SpeedSample } from '../obd/samples';
 import type { LinkEvent, LinkSnapshot } from './snapshot';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { KvStore } from '../kvStore';
+import type { KvStore } from '../../platform/kvStore';
 import { LinkMemory } from './memory';
 
 /**

@@ -1,5 +1,5 @@
+import type { KvStore } from '../../platform/kvStore';
 import type { ConnectResult, GattTriple } from '../adapters/transport';
-import type { KvStore } from '../kvStore';
 import type { VehicleReading } from '../obd/vehicleInit';
 import type { AdapterInfo, VehicleInfo } from './snapshot';
 

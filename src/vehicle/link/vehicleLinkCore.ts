@@ -1,8 +1,8 @@
+import type { KvStore } from '../../platform/kvStore';
 import type { Discovery } from '../adapters/discovery';
 import type { LinkTransport } from '../adapters/transport';
 import type { Clock } from '../clock';
 import type { CommandSender, ExchangeRecord } from '../elm/exchange';
-import type { KvStore } from '../kvStore';
 import type { CanSurvey } from '../monitor/collector';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import { formatSurvey } from '../monitor/surveyText';

@@ -1,6 +1,6 @@
 import { device } from '../../platform/device';
+import { Emitter } from '../../platform/emitter';
 import { sensorCapture } from '../../platform/modules/sensorCapture';
-import { Emitter } from '../emitter';
 import { decodeImuBatch, toGnssRecord } from './decode';
 import { RateMeter } from './rateMeter';
 import type { GnssRecord, ImuBatch } from './records';

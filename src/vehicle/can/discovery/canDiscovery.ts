@@ -1,5 +1,5 @@
+import type { KvStore } from '../../../platform/kvStore';
 import { hex } from '../../hex';
-import type { KvStore } from '../../kvStore';
 import type { CanWindow } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
 import { type CanAutoIdsStatus, idTexts } from '../canAutoIds';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Emitter } from '../../emitter';
+import { Emitter } from '../../../platform/emitter';
 import { profileByKey } from '../profiles/matching';
 import type { CanSpeedSample } from '../speed/canSpeedAverager';
 import { fakeBus } from '../testing/fakeBus';

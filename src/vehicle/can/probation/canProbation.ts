@@ -1,4 +1,4 @@
-import type { KvStore } from '../../kvStore';
+import type { KvStore } from '../../../platform/kvStore';
 import type { CanFrame, CanWindow } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
 import type { CarBus } from '../carBus';

@@ -1,4 +1,4 @@
-import { Emitter } from '../../emitter';
+import { Emitter } from '../../../platform/emitter';
 import type { CanFrame } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
 import type { CarBus } from '../carBus';

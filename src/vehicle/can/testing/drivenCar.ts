@@ -3,7 +3,7 @@ import { type DriveProfile, profileAt } from '../../../devtools/emulator/drivePr
 import { createLinkRig } from '../../../devtools/emulator/linkRig';
 import { wheelSpeeds } from '../../../devtools/emulator/mazdaFrames';
 import { type BroadcastMessage, STN_PROFILE } from '../../../devtools/emulator/profiles';
-import { Emitter } from '../../emitter';
+import { Emitter } from '../../../platform/emitter';
 import type { SpeedSample } from '../../obd/samples';
 import type { ImuBatch } from '../../sensors/records';
 import { CanWheelSpeed } from '../canWheelSpeed';

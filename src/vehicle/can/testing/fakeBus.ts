@@ -1,5 +1,5 @@
-import { Emitter } from '../../emitter';
-import type { KvStore } from '../../kvStore';
+import { Emitter } from '../../../platform/emitter';
+import type { KvStore } from '../../../platform/kvStore';
 import type { CanSurvey } from '../../monitor/collector';
 import type { CanFrame, CanWindow } from '../../monitor/frames';
 import type { IdSlice } from '../../monitor/idSlice';

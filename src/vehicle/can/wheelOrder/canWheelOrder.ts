@@ -1,6 +1,6 @@
 import { ImuProcessor, type ImuSample } from '../../../nav/mapmatch/imu';
+import type { KvStore } from '../../../platform/kvStore';
 import { hex } from '../../hex';
-import type { KvStore } from '../../kvStore';
 import type { CanFrame } from '../../monitor/frames';
 import type { CarBus } from '../carBus';
 import {

@@ -1,4 +1,4 @@
-import { getText, setText } from '../platform/keyValue';
+import { getText, setText } from './keyValue';
 
 /** Settings and small remembered state as JSON under text keys, read and written at once. */
 export interface KvStore {
