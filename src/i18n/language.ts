@@ -1,12 +1,14 @@
 import { getLocales } from '../platform/device';
-import { getText } from '../platform/keyValue';
+import { storedValue, word } from '../platform/observable';
 
 export type Language = 'uk' | 'en';
 
 export type LanguagePreference = 'system' | Language;
 
-/** Holds the bare word, without JSON quotes. */
-export const PREFERENCE_KEY = 'language-preference';
+export const languagePreference = storedValue<LanguagePreference>(
+  'language-preference',
+  word('system', 'uk', 'en'),
+);
 
 /** The first language of the user's list that the app speaks; whoever reads Russian here reads Ukrainian too. */
 export function systemLanguage(locales: readonly { languageCode: string | null }[]): Language {
@@ -17,21 +19,8 @@ export function systemLanguage(locales: readonly { languageCode: string | null }
   return 'en';
 }
 
-export function preferenceFrom(stored: string | null): LanguagePreference {
-  return stored === 'uk' || stored === 'en' ? stored : 'system';
-}
-
-/** The language as stored and set in the system at this moment, for code outside the screens. */
+/** The language as chosen and set in the system at this moment, for code outside the screens. */
 export function languageNow(): Language {
-  const preference = storedPreference();
+  const preference = languagePreference.get();
   return preference === 'system' ? systemLanguage(getLocales()) : preference;
-}
-
-function storedPreference(): LanguagePreference {
-  try {
-    return preferenceFrom(getText(PREFERENCE_KEY));
-  } catch {
-    // A notification in the system's language is better than none.
-    return 'system';
-  }
 }

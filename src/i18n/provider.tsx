@@ -1,23 +1,11 @@
-import {
-  createContext,
-  type ReactNode,
-  useCallback,
-  useContext,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react';
 import { useLocales } from '../platform/device';
-import type { Unsubscribe } from '../platform/errors';
-import { getTextAsync, setTextAsync } from '../platform/keyValue';
 import { setPageLanguage } from '../platform/language';
 import {
   type Language,
   type LanguagePreference,
   languageNow,
-  PREFERENCE_KEY,
-  preferenceFrom,
+  languagePreference,
   systemLanguage,
 } from './language';
 import { en, type StringTable, type TextKey, uk } from './strings';
@@ -40,27 +28,16 @@ const LOOKUPS: Record<Language, Translate> = { uk: key => uk[key], en: key => en
 const I18nContext = createContext<I18nValue | null>(null);
 
 export function I18nProvider({ children }: { children: ReactNode }) {
-  const [preference, showPreference] = useState<LanguagePreference>('system');
-  const chosen = useRef(false);
+  const stored = languagePreference.useValue();
+  const [unstored, showUnstored] = useState<LanguagePreference | null>(null);
+  const preference = unstored ?? stored;
   const locales = useLocales();
 
-  useEffect(() => {
-    let mounted = true;
-    const show = (stored: string | null) => {
-      // A choice made in the meantime is newer than what was read.
-      if (mounted && !chosen.current) showPreference(preferenceFrom(stored));
-    };
-    // What cannot be read leaves the screens in the system's language.
-    getTextAsync(PREFERENCE_KEY).then(show, () => {});
-    return () => {
-      mounted = false;
-    };
-  }, []);
-
   const setPreference = useCallback(async (next: LanguagePreference) => {
-    chosen.current = true;
-    showPreference(next);
-    await storePreference(next);
+    // These screens keep to the choice even when it can't be stored.
+    showUnstored(next);
+    languagePreference.set(next);
+    showUnstored(null);
   }, []);
 
   const language = preference === 'system' ? systemLanguage(locales) : preference;
@@ -80,29 +57,16 @@ export function useT(): I18nValue {
   return value;
 }
 
-/** The language and its texts for code outside the screens, as stored at this moment. */
+/** The language and its texts for code outside the screens, as chosen at this moment. */
 export function appStrings(): { language: Language; t: Translate } {
   const language = languageNow();
   return { language, t: LOOKUPS[language] };
 }
 
-/** The whole table of the language stored at this moment. */
+/** The whole table of the language chosen at this moment. */
 export function stringsNow(): StringTable {
   return TABLES[languageNow()];
 }
 
-const languageListeners = new Set<() => void>();
-
-/** Calls the listener after each choice of the user; the system's own language may change unannounced. */
-export function subscribeAppLanguage(listener: () => void): Unsubscribe {
-  languageListeners.add(listener);
-  return () => {
-    languageListeners.delete(listener);
-  };
-}
-
-/** Stores the choice before it is announced: listeners read the new language from the store. */
-export async function storePreference(preference: LanguagePreference): Promise<void> {
-  await setTextAsync(PREFERENCE_KEY, preference);
-  for (const listener of [...languageListeners]) listener();
-}
+/** Calls the listener after each change by the user; the system's own language may change unannounced. */
+export const subscribeAppLanguage = languagePreference.subscribe;
