@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { formatDistance, formatMb } from '../i18n/format';
 import type { LanguagePreference } from '../i18n/language';
 import { I18nProvider, useT } from '../i18n/provider';
 import { fill } from '../i18n/strings';
@@ -9,7 +10,6 @@ import { BlurScope, BlurTarget, GlassFill } from './blur';
 import { IconButton, ScreenAction, ScreenLink, Segmented } from './buttons';
 import { FontFiles } from './fontFiles';
 import { MAP_MAX_FONT_SCALE } from './fontScale';
-import { formatDistance, formatMb } from './format';
 import { ICON_NAMES, Icon, type IconName } from './icon';
 import { PanelMaxWidth, Radius } from './measures';
 import { ScreenContent } from './page';

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { formatMb } from '../../i18n/format';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { useInsets } from '../../platform/display';
@@ -8,7 +9,6 @@ import { setDownloadNetwork } from '../../services/offline-map/mapDownload';
 import { type MapPacksState, useMapPacks } from '../../services/offline-map/mapPackStore';
 import { plannedBytes } from '../../services/offline-map/planDownload';
 import { ScreenAction } from '../../theme/buttons';
-import { formatMb } from '../../theme/format';
 import { PanelMaxWidth } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { ScreenCard } from '../../theme/section';

@@ -1,6 +1,6 @@
+import { formatMb } from '../../i18n/format';
 import type { Translate } from '../../i18n/provider';
 import type { MapDownload } from '../../services/offline-map/downloadJob';
-import { formatMb } from '../../theme/format';
 
 /** One line on a map download: what it does or waits for, and how much has arrived. */
 export function progressText(download: MapDownload, t: Translate): string {
