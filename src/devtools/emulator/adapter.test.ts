@@ -19,9 +19,9 @@ async function plugIn(profile: Partial<EmulatorProfile> = {}) {
     return answer;
   };
   /** The answers to commands given one after another. */
-  const talk = async (commands: string) => {
+  const talk = async (commands: string, timeoutMs?: number) => {
     const answers: string[] = [];
-    for (const command of commands.split(' ')) answers.push(await ask(command));
+    for (const command of commands.split(' ')) answers.push(await ask(command, timeoutMs));
     return answers;
   };
   const heard: string[] = [];
@@ -78,9 +78,9 @@ test('addresses, filters and protocols reach whom they should', async () => {
     'SEARCHING.../UNABLE TO CONNECT 1500',
   ]);
   adapter.setVehicle({ ignition: true });
-  // Too impatient for the answer, but the search is done.
-  expect(await ask('0100', 1000)).toBe('timeout 1000');
-  expect(await ask('0100', 1000)).toBe('4100981A8011/4100981A8011 100');
+  // Whoever is too impatient for a search ends it with the next character.
+  expect(await talk('0100 010D', 1000)).toEqual(['timeout 1000', 'STOPPED 5']);
+  expect(await ask('0100')).toBe('SEARCHING.../4100981A8011/4100981A8011 1600');
 });
 
 test('a clone drops the first command, ends lines its own way and refuses what it does not know', async () => {

@@ -3,7 +3,7 @@ import type { ConnectResult, LinkTransport, TransportReply } from '../../vehicle
 import type { Clock } from '../../vehicle/clock';
 import { compact } from '../../vehicle/elm/replies';
 import { type BroadcastSource, BusMonitor } from './busMonitor';
-import { type Answer, EmulatedCar, type EmulatedVehicle } from './car';
+import { type Answer, EmulatedCar, type EmulatedVehicle, SEARCHING } from './car';
 import { type EmulatorProfile, GENUINE_PROFILE } from './profiles';
 import { type AdapterSettings, factorySettings, runAtCommand, runStnCommand } from './settings';
 
@@ -42,6 +42,8 @@ export class Elm327Emulator implements LinkTransport {
   private stopIgnored: 'next' | 'now' | null = null;
   private desyncWhen: ((command: string) => boolean) | null = null;
   private heldReply: string | null = null;
+  /** Nobody waited for the search for the car's protocol, which goes on until then. */
+  private searchEndsUs = 0;
   private frozen: Freeze | null = null;
   private freezeAtMonitor: Freeze | null = null;
   private poweredOff = false;
@@ -92,9 +94,9 @@ export class Elm327Emulator implements LinkTransport {
       const rxUs = this.clock.nowUs();
       return { raw, status: 'ok', txUs, rxFirstUs: rxUs, rxUs };
     };
-    const timeout = async (): Promise<TransportReply> => {
+    const timeout = async (raw = ''): Promise<TransportReply> => {
       await this.clock.sleep(timeoutMs);
-      return { raw: '', status: 'timeout', txUs, rxUs: this.clock.nowUs() };
+      return { raw, status: 'timeout', txUs, rxUs: this.clock.nowUs() };
     };
 
     if (this.frozen) return timeout();
@@ -118,13 +120,25 @@ export class Elm327Emulator implements LinkTransport {
       return ok(held);
     }
 
+    if (txUs < this.searchEndsUs) {
+      // Any character ends a search, and is lost with it.
+      this.searchEndsUs = 0;
+      this.car.endSearch();
+      await this.clock.sleep(this.profile.atLatencyMs);
+      return ok(this.reply(['STOPPED']));
+    }
+
     // A bare line end repeats the last command.
     const text = compact(command) || this.lastCommand;
     this.lastCommand = text;
     // Read first, so that switching the echo off is itself echoed.
     const echoed = this.settings.echo ? command + this.profile.lineEnding : '';
     const answer = this.interpret(text);
-    if (answer.delayMs > timeoutMs) return timeout();
+    if (answer.delayMs > timeoutMs) {
+      if (answer.lines[0] !== SEARCHING) return timeout();
+      this.searchEndsUs = txUs + answer.delayMs * 1000;
+      return timeout(echoed + SEARCHING);
+    }
     await this.clock.sleep(answer.delayMs);
     const reply = (this.profile.nulBytes ? '\0' : '') + echoed + this.reply(answer.lines);
     if (!this.desyncWhen?.(text)) return ok(reply);

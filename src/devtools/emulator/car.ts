@@ -15,8 +15,13 @@ export interface Answer {
   delayMs: number;
 }
 
+/** What an adapter says at once when it begins to look for the car's protocol. */
+export const SEARCHING = 'SEARCHING...';
+
 /** PIDs 01, 04, 05, 0C, 0D, 0F, 11, 1C and 20. */
 const SUPPORTED_PIDS = [0x98, 0x1a, 0x80, 0x11];
+/** The same without 0C. */
+const SUPPORTED_WITHOUT_RPM = [0x98, 0x0a, 0x80, 0x11];
 
 /** The car behind the adapter: its ECUs and what they answer. */
 export class EmulatedCar {
@@ -44,7 +49,7 @@ export class EmulatedCar {
     const { profile, settings, vehicle } = this;
     const carriesSearch = settings.protocol === 0 && !settings.searched;
     const searchMs = carriesSearch ? profile.searchMs : 0;
-    const unable = { lines: ['SEARCHING...', 'UNABLE TO CONNECT'], delayMs: profile.searchMs };
+    const unable = { lines: [SEARCHING, 'UNABLE TO CONNECT'], delayMs: profile.searchMs };
     const afterWait = (line: string) => ({ lines: [line], delayMs: searchMs + profile.noDataWaitMs });
 
     if (carriesSearch) {
@@ -78,8 +83,15 @@ export class EmulatedCar {
     const heard = hasCount
       ? { lines: lines.slice(0, Number.parseInt(request.slice(-1), 16)), delayMs }
       : { lines, delayMs: delayMs + profile.multiResponseWaitMs };
-    if (carriesSearch) heard.lines.unshift('SEARCHING...');
+    if (carriesSearch) heard.lines.unshift(SEARCHING);
     return heard;
+  }
+
+  /** The search was broken off: the next request starts it anew. */
+  endSearch(): void {
+    this.settings.searched = false;
+    this.settings.klineOpen = false;
+    this.ecuSessionUntilUs = 0;
   }
 
   /** False while the ECU of a K-line car is still held by an earlier session. */
@@ -95,13 +107,16 @@ export class EmulatedCar {
   }
 
   private answers(service: string): { ecu: number; data: number[] }[] {
-    const { ecus, speedEcus = ecus } = this.profile;
-    if (service === '0100') return ecus.map(ecu => ({ ecu, data: [0x41, 0x00, ...SUPPORTED_PIDS] }));
+    const { ecus, speedEcus = ecus, noRpm } = this.profile;
+    if (service === '0100') {
+      const supported = noRpm ? SUPPORTED_WITHOUT_RPM : SUPPORTED_PIDS;
+      return ecus.map(ecu => ({ ecu, data: [0x41, 0x00, ...supported] }));
+    }
     if (service === '010D') {
       const kph = Math.round(this.vehicle.speedKph) & 0xff;
       return speedEcus.map(ecu => ({ ecu, data: [0x41, 0x0d, kph] }));
     }
-    if (service === '010C') {
+    if (service === '010C' && !noRpm) {
       const quarters = this.rpmQuarters();
       return [{ ecu: ecus[0], data: [0x41, 0x0c, (quarters >> 8) & 0xff, quarters & 0xff] }];
     }
