@@ -15,7 +15,7 @@ import {
   warmReset,
   wrongBus,
 } from '../obd/probe';
-import { initVehicle, NO_CAPABILITIES } from '../obd/vehicleInit';
+import { initVehicle, NO_CAPABILITIES, type PollSettings } from '../obd/vehicleInit';
 import type { CanListening } from './canListening';
 import type { DeviceIdentity, DeviceList } from './devices';
 import type { LinkFeed } from './feed';
@@ -267,7 +267,7 @@ export class SessionRunner {
     return 'polling';
   }
 
-  private createPoller(run: LinkRun, poll: { speedCommand: string; rpmCommand: string }): ObdPoller {
+  private createPoller(run: LinkRun, poll: PollSettings): ObdPoller {
     const { clock, engine, feed, speed, pollerConfig } = this.deps;
     const config = { ...pollerConfig, ...this.rpmPeriods, ...poll, maxSpeedHz: OBD_SPEED_HZ };
     return new ObdPoller(run.session, clock, engine, config, {

@@ -87,7 +87,12 @@ export class EngineStateMachine {
   onSpeed(tUs: number, kph: number, fromCan = false): void {
     this.moving = kph > 0;
     if (this.moving || !fromCan) this.silentSinceUs = null;
-    if (this.moving && this.isAsleep()) this.set('engine-off', tUs);
+    if (this.moving) this.onIgnition(tUs);
+  }
+
+  /** Something else has proved the ignition to be on. */
+  onIgnition(tUs: number): void {
+    if (this.isAsleep()) this.set('engine-off', tUs);
   }
 
   reset(tUs: number): void {

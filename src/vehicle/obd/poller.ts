@@ -17,7 +17,8 @@ export interface RpmPeriods {
 
 export interface PollerConfig extends RpmPeriods {
   speedCommand: string;
-  rpmCommand: string;
+  /** Null for a car without an engine speed: its speed is asked for in its place. */
+  rpmCommand: string | null;
   maxSpeedHz: number;
   speedHzEngineOffStanding: number;
   batteryPeriodMs: number;
@@ -147,7 +148,8 @@ export class ObdPoller {
         this.stats.pause();
         await this.waits.sleep(PAUSE_CHECK_MS);
       } else if (nowUs >= rpmDueUs) {
-        await this.pollRpm();
+        if (config.rpmCommand !== null) await this.pollRpm(config.rpmCommand);
+        else speedSentUs = (await this.pollSpeed()) ?? speedSentUs;
         rpmDueUs = clock.nowUs() + this.rpmPeriodMs(engine.state) * 1000;
       } else if (nowUs >= batteryDueUs) {
         await this.readBattery();
@@ -197,13 +199,14 @@ export class ObdPoller {
       this.lastSpeedRaw = raw;
       const tUs = (txUs + rxUs) / 2;
       this.engine.onSpeed(tUs, raw);
+      if (this.config.rpmCommand === null) this.engine.onIgnition(tUs);
       this.hooks.onSpeed({ txUs, rxUs, tUs, speedMps: decodeSpeedMps(bytes), raw });
     }
     return txUs;
   }
 
-  private async pollRpm(): Promise<void> {
-    const poll = await this.poll(this.config.rpmCommand, Priority.Rpm);
+  private async pollRpm(command: string): Promise<void> {
+    const poll = await this.poll(command, Priority.Rpm);
     if (!poll) return;
     const { record, reading } = poll;
     const { txUs, rxUs } = record;

@@ -49,6 +49,14 @@ export function carAnswered(record: ExchangeRecord): boolean {
   return record.status === 'ok' && parseMode01(record.lines, PID_SUPPORTED_01_20, 4).length > 0;
 }
 
+/**
+ * Asks whether a car is there. `searches`: the adapter is to find the protocol itself. On old K-line cars that can take
+ * over 20 s, and any other command would end it.
+ */
+export function askForCar(send: CommandSender, searches: boolean): Promise<ExchangeRecord> {
+  return send('0100', { timeoutMs: searches ? 30_000 : 10_000 });
+}
+
 /** Verifies a device that was just connected, and looks for a car behind it. */
 export async function probeAdapter(send: CommandSender, options: ProbeOptions = {}): Promise<ProbeResult> {
   const { protocol = 0, onSearch = () => {}, skipVehicleCheck = false, skipResets = 0 } = options;
@@ -81,7 +89,7 @@ export async function probeAdapter(send: CommandSender, options: ProbeOptions = 
   if (skipVehicleCheck) return result;
 
   await send(`ATSP${hex(protocol)}`, { timeoutMs: 1000 });
-  const car = await send('0100', { timeoutMs: 10_000 });
+  const car = await askForCar(send, protocol === 0);
   if (car.status === 'unknown-command') return { ...result, ok: false, failedStep: 'vehicle-check' };
   result.vehiclePresent = carAnswered(car);
   if (!result.vehiclePresent && protocol !== 0 && wrongBus(car.status)) {
@@ -103,7 +111,7 @@ export async function probeAdapter(send: CommandSender, options: ProbeOptions = 
  */
 export async function searchProtocols(send: CommandSender): Promise<number | null> {
   await send('ATSP0', { timeoutMs: 1000 });
-  if (!carAnswered(await send('0100', { timeoutMs: 20_000 }))) return null;
+  if (!carAnswered(await askForCar(send, true))) return null;
   const answer = await send('ATDPN', { timeoutMs: 1000 });
   return parseProtocolNumber(answer.lines) ?? 0;
 }

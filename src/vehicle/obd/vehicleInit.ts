@@ -3,7 +3,7 @@ import { compact, parseProtocolNumber } from '../elm/replies';
 import { hex } from '../hex';
 import { parseMode01, respondingEcus } from './answers';
 import { decodeSupportedPids, PID_RPM, PID_SPEED, PID_SUPPORTED_01_20 } from './pids';
-import { carAnswered } from './probe';
+import { askForCar, carAnswered } from './probe';
 import { pinEcu, readVin } from './vin';
 
 /** What timed trials showed the adapter to be capable of. */
@@ -30,6 +30,15 @@ export interface VehicleReading {
   speedEcu: string | null;
 }
 
+/** How this car is best polled. */
+export interface PollSettings {
+  speedCommand: string;
+  /** Null: the car does not tell its engine speed. */
+  rpmCommand: string | null;
+  /** Present when the car is too slow for the usual limit. */
+  pollTimeoutMs?: number;
+}
+
 export interface VehicleInitResult {
   ok: boolean;
   error?: 'no-vehicle' | 'no-speed-pid';
@@ -37,7 +46,7 @@ export interface VehicleInitResult {
   vehicle: VehicleReading;
   protocolNumber: number | null;
   capabilities: AdapterCapabilities;
-  poll: { speedCommand: string; rpmCommand: string };
+  poll: PollSettings;
   /** The ECU whose id the adapter is set to. */
   pinnedEcu: number | null;
   /** Why no VIN was read. */
@@ -46,6 +55,9 @@ export interface VehicleInitResult {
 
 /** A reply may take this much longer with a response count and still be worth it. */
 const RESPONSE_COUNT_SLACK = 1.05;
+
+/** Even slow cars tell their speed within this time. */
+const SPEED_TIMEOUT_MS = 2000;
 
 /** ISO 15765-4 with 11-bit ids at 500 and 250 kbit/s: the only protocols where one ECU can be addressed. */
 const ADDRESSABLE_PROTOCOLS: (number | null)[] = [6, 8];
@@ -88,7 +100,7 @@ export async function initVehicle(
   if (!pids.includes(hex(PID_SPEED, 2))) return { ...result, error: 'no-speed-pid' };
   result.protocolNumber = protocolNumber;
 
-  const speed = await send('010D', { timeoutMs: 2000 });
+  const speed = await send('010D', { timeoutMs: SPEED_TIMEOUT_MS });
   const ecus = respondingEcus(parseMode01(speed.lines, PID_SPEED, 1));
   const speedEcu = ecus.includes(ENGINE_ECU) ? ENGINE_ECU : (ecus[0] ?? null);
   if (speedEcu !== null) {
@@ -110,9 +122,12 @@ export async function initVehicle(
   if (capabilities.responseCount) poll.speedCommand = '010D1';
 
   const referenceMs = capabilities.responseCount ? countedMs : plainMs;
+  if (referenceMs === Infinity) poll.pollTimeoutMs = SPEED_TIMEOUT_MS;
   capabilities.adaptiveTiming2 = await tryFasterTiming(send, poll.speedCommand, probePolls, referenceMs);
 
-  if (capabilities.responseCount && vehicle.supportedPids01.includes(hex(PID_RPM, 2))) {
+  if (!vehicle.supportedPids01.includes(hex(PID_RPM, 2))) {
+    poll.rpmCommand = null;
+  } else if (capabilities.responseCount) {
     const rpm = await send('010C1', { timeoutMs: 1000 });
     if (rpm.status === 'ok' && parseMode01(rpm.lines, PID_RPM, 2).length > 0) poll.rpmCommand = '010C1';
   }
@@ -134,12 +149,13 @@ async function findCar(send: CommandSender, cachedProtocol: number | null): Prom
   const protocol = found ? Number.parseInt(found, 16) : (cachedProtocol ?? 0);
   await send(`ATSP${hex(protocol)}`, { timeoutMs: 1000 });
 
-  let car = await send('0100', { timeoutMs: 10_000 });
+  let car = await askForCar(send, protocol === 0);
   // An "ok" without an answer is often the rest of an earlier reply.
-  if (car.status === 'ok' && !carAnswered(car)) car = await send('0100', { timeoutMs: 10_000 });
-  if (car.status !== 'ok' && protocol !== 0) {
+  if (car.status === 'ok' && !carAnswered(car)) car = await askForCar(send, protocol === 0);
+  // An adapter without a word hangs: a search would only put off the new connection that it needs.
+  if (car.status !== 'ok' && car.raw !== '' && protocol !== 0) {
     await send('ATSP0', { timeoutMs: 1000 });
-    car = await send('0100', { timeoutMs: 10_000 });
+    car = await askForCar(send, true);
   }
   return carAnswered(car) ? car : null;
 }
@@ -147,7 +163,7 @@ async function findCar(send: CommandSender, cachedProtocol: number | null): Prom
 /** Sends requests to one ECU and takes only its answers; false when it does not play along. */
 async function addressEcu(send: CommandSender, ecu: number): Promise<boolean> {
   if (await pinEcu(send, ecu)) {
-    const answer = await send('010D', { timeoutMs: 2000 });
+    const answer = await send('010D', { timeoutMs: SPEED_TIMEOUT_MS });
     if (answer.status === 'ok' && parseMode01(answer.lines, PID_SPEED, 1).length > 0) return true;
   }
   await send('ATSH7DF', { timeoutMs: 1000 });
