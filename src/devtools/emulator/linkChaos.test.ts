@@ -56,11 +56,9 @@ test('whatever happens to the link, in the end it drives on', async () => {
       await time.run(PAUSES_MS[random.index(PAUSES_MS.length)] * random.uniform());
     }
 
-    for (const adapter of adapters) {
-      adapter.powerOn();
-      adapter.setVehicle({ ignition: true });
-    }
-    await time.run(3000);
+    for (const adapter of adapters) adapter.setVehicle({ ignition: true });
+    // By then an adapter that was silent when it was tapped has been told as an error.
+    await time.run(15_000);
     if (['idle', 'error'].includes(link.getSnapshot().link)) void link.connect('A');
     await time.run(180_000);
     const end = link.getSnapshot();

@@ -150,6 +150,27 @@ test('several remembered adapters are tried in turn until one answers', async ()
   expect(link.getSnapshot()).toMatchObject({ link: 'polling', activeDeviceId: 'A', tryingSinceMs: null });
 });
 
+test('an adapter that is silent at the start of the app is tried until it answers', async () => {
+  const { link, time, settle, adapters } = garage();
+  await settle(link.connect('A'));
+  await settle(link.disconnect());
+  adapters.get('A')!.freeze(false);
+  void link.autoConnect();
+  await time.run(60_000);
+  expect(link.getSnapshot()).toMatchObject({ error: null, activeDeviceId: 'A' });
+  adapters.get('A')!.powerOn();
+  await time.run(60_000);
+  expect(link.getSnapshot().link).toBe('polling');
+
+  // Another remembered adapter gets its turn in between.
+  await settle(link.connect('B'));
+  await settle(link.disconnect());
+  adapters.get('B')!.freeze(false);
+  void link.autoConnect();
+  await time.run(60_000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', activeDeviceId: 'A' });
+});
+
 test.each([
   ['bluetooth-off', { code: 'bluetooth-off', message: 'no connection' }],
   ['gatt-133', { code: 'other', message: 'no connection', nativeCode: 'gatt-133' }],

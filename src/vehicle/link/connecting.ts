@@ -6,7 +6,7 @@ import type { DeviceIdentity, DeviceList } from './devices';
 import type { LinkFeed } from './feed';
 import { type Line, LinkRun } from './line';
 import type { LinkMemory, RememberedAdapter } from './memory';
-import { isOwnDoing, type SessionRunner } from './sessionRunner';
+import { isOwnDoing, ProbeFailedError, type SessionRunner } from './sessionRunner';
 import type { LinkErrorCode } from './snapshot';
 
 /** How long each of several adapters has to answer before the next is tried. */
@@ -23,7 +23,7 @@ const NATIVE_CODES: LinkErrorCode[] = [
 ];
 
 export interface ConnectOptions {
-  /** Wait for the adapter without a time limit. */
+  /** Wait for the adapter without a time limit, also for its first answer. */
   wait?: boolean;
   /** Give up on reaching it after this time. */
   windowMs?: number;
@@ -102,10 +102,7 @@ export class Connecting {
       this.publishReconnecting();
       return;
     }
-    line.reconnecting = gen;
-    void this.reconnect(gen).finally(() => {
-      if (line.reconnecting === gen) line.reconnecting = null;
-    });
+    void this.reconnect(gen);
   }
 
   onFailure(gen: number, failure: unknown): void {
@@ -170,9 +167,15 @@ export class Connecting {
     if (gen !== line.gen) return 'stopped';
     if (!connected) return (await this.close()) === null ? 'stopped' : 'unreachable';
     try {
-      await runner.run(this.startRun(gen, transport), connected, device, false);
+      const retries = options.wait ? 'silent' : 'none';
+      await runner.run(this.startRun(gen, transport), connected, device, retries);
     } catch (error) {
-      this.onFailure(gen, error);
+      if (error instanceof ProbeFailedError && gen === line.gen) {
+        if (options.windowMs !== undefined) return (await this.close()) === null ? 'stopped' : 'unreachable';
+        await this.reconnect(gen);
+      } else {
+        this.onFailure(gen, error);
+      }
     }
     return 'connected';
   }
@@ -255,6 +258,14 @@ export class Connecting {
   }
 
   private async reconnect(gen: number): Promise<void> {
+    const { line } = this.deps;
+    line.reconnecting = gen;
+    await this.connectAgain(gen).finally(() => {
+      if (line.reconnecting === gen) line.reconnecting = null;
+    });
+  }
+
+  private async connectAgain(gen: number): Promise<void> {
     const { clock, feed, line, engine, runner } = this.deps;
     await line.endRun();
     if (gen !== line.gen) return;
@@ -270,7 +281,7 @@ export class Connecting {
         const connected = await transport.connect();
         if (gen !== line.gen) return;
         feed.event('link-restored');
-        await runner.run(this.startRun(gen, transport), connected, device, true);
+        await runner.run(this.startRun(gen, transport), connected, device, 'all');
         return;
       } catch (error) {
         if (gen !== line.gen) return;

@@ -16,6 +16,8 @@ export class LinkRun {
   /** Counts car initializations: VIN retries of an earlier one stop. */
   initSeq = 0;
   reiniting = false;
+  /** The adapter chooses the protocol itself, which can take it long. */
+  searchesProtocol = false;
 
   shadow: CanShadow | null = null;
   /** A replaced shadow whose monitor still runs. */

@@ -8,6 +8,7 @@ import type { EngineStateMachine } from '../obd/engineState';
 import { interpretPoll, ObdPoller, type PollerConfig, type RpmPeriods } from '../obd/poller';
 import {
   type AdapterMet,
+  askForCar,
   carAnswered,
   type ProbeResult,
   probeAdapter,
@@ -34,6 +35,8 @@ export const OBD_SPEED_HZ = 2;
 const STANDBY_PROBE_MS = 5000;
 /** On the wrong bus every fourth probe of a standby searches all protocols. */
 const PROBES_PER_SEARCH = 4;
+/** After so many probes in a row without a single character the adapter hangs. */
+const SILENT_PROBES_TO_REOPEN = 3;
 
 const MET_TEXTS: Record<NonNullable<AdapterMet>, string> = {
   monitoring: "still sending the bus's frames: it kept running, only the link was down",
@@ -57,6 +60,12 @@ export interface SessionRunnerDeps {
   onFailure(gen: number, failure: unknown): void;
 }
 
+/** Which adapters that fail the probe are to be tried again by the caller: all, those that are silent, or none. */
+export type ProbeRetries = 'all' | 'silent' | 'none';
+
+/** The adapter failed the probe, and the caller is to try again. */
+export class ProbeFailedError extends Error {}
+
 type InitOutcome = 'polling' | 'no-vehicle' | 'error';
 
 /** What happens on an open link: the adapter is verified, the car found and polled, and trouble mended. */
@@ -70,15 +79,12 @@ export class SessionRunner {
     this.deps.line.run?.poller?.setRpmPeriods(periods);
   }
 
-  /**
-   * Runs until polling has started or the link stopped on an error; waits for a car as long as it takes.
-   * During a reconnection a failed probe is a failure, so that the connection is tried again.
-   */
+  /** Runs until polling has started or the link stopped on an error; waits for a car as long as it takes. */
   async run(
     run: LinkRun,
     connected: ConnectResult,
     device: DeviceIdentity,
-    reconnecting: boolean,
+    retries: ProbeRetries,
   ): Promise<void> {
     const { feed, memory, devices } = this.deps;
     run.session.exchanges.on(record => this.onExchange(run, record));
@@ -89,9 +95,10 @@ export class SessionRunner {
     if (probe.met) feed.event('adapter-met', MET_TEXTS[probe.met]);
     if (!probe.ok) {
       const { failedStep = 'reset', silent } = probe;
-      feed.event('probe-failed', failedStep + (reconnecting ? RECONNECTING : ''));
+      const isRetried = retries === 'all' || (retries === 'silent' && silent === true);
+      feed.event('probe-failed', failedStep + (isRetried ? RECONNECTING : ''));
       const message = `probe failed at ${failedStep}`;
-      if (reconnecting) throw new Error(message);
+      if (isRetried) throw new ProbeFailedError(message);
       await run.transport.disconnect().catch(() => {});
       run.check();
       const error =
@@ -194,6 +201,7 @@ export class SessionRunner {
 
     enter();
     let misses = 0;
+    let silent = 0;
     for (;;) {
       await run.sleep(standbyProbeMs);
       const searches = protocol !== 0 && misses % PROBES_PER_SEARCH === PROBES_PER_SEARCH - 1;
@@ -202,11 +210,13 @@ export class SessionRunner {
         answered = await this.searchInStandby(run, send, protocol);
         misses++;
       } else {
-        const answer = await send('0100', { timeoutMs: 10_000 });
+        const answer = await askForCar(send, run.searchesProtocol);
         answered = carAnswered(answer);
         misses = wrongBus(answer.status) ? misses + 1 : 0;
+        silent = answer.raw === '' ? silent + 1 : 0;
       }
       run.check();
+      if (silent === SILENT_PROBES_TO_REOPEN) await this.reopen(run, 'no answer to three probes');
       if (answered) {
         if ((await this.initAndPoll(run)) !== 'no-vehicle') return;
         enter();
@@ -285,8 +295,8 @@ export class SessionRunner {
     });
   }
 
-  private async wakeAndInit(run: LinkRun, frozen: boolean): Promise<InitOutcome | 'reopened'> {
-    const { feed, onSilent } = this.deps;
+  private async wakeAndInit(run: LinkRun, frozen: boolean): Promise<InitOutcome> {
+    const { feed } = this.deps;
     const moving = frozen || (feed.snapshot.lastSpeed?.raw ?? 0) > 0;
     const poller = run.poller;
     run.poller = null;
@@ -298,16 +308,18 @@ export class SessionRunner {
     run.check();
     if (!answered && frozen) answered = await this.tryFullReset(run);
     if (!answered && moving) {
-      feed.event(
-        'reopen',
-        frozen ? 'no answer to ATWS after the monitor froze' : 'no answer to ATWS while moving',
-      );
-      await run.transport.disconnect().catch(() => {});
-      run.check();
-      onSilent(run.gen, 'adapter silent');
-      return 'reopened';
+      await this.reopen(run, `no answer to ATWS ${frozen ? 'after the monitor froze' : 'while moving'}`);
     }
     return this.initAndPoll(run);
+  }
+
+  /** Ends this run: a new connection wakes most adapters that hang. */
+  private async reopen(run: LinkRun, reason: string): Promise<never> {
+    this.deps.feed.event('reopen', reason);
+    await run.transport.disconnect().catch(() => {});
+    run.check();
+    this.deps.onSilent(run.gen, 'adapter silent');
+    throw new SessionClosedError();
   }
 
   /** Whether a frozen adapter comes round by itself is worth knowing for the next one. */
@@ -337,6 +349,7 @@ export class SessionRunner {
 
   private onExchange(run: LinkRun, record: ExchangeRecord): void {
     run.shadow?.onExchange(record);
+    if (record.command.startsWith('ATSP')) run.searchesProtocol = record.command === 'ATSP0';
     const reading = interpretPoll(record);
     if (!reading) {
       this.deps.feed.exchanges.emit(record);
