@@ -1,4 +1,4 @@
-type Vector = [x: number, y: number, z: number];
+export type Vector = [x: number, y: number, z: number];
 
 /** One reading of the motion sensors, in the signs of `onImuBatch`. */
 export interface MotionReading {

@@ -2,13 +2,16 @@ import { nowUs } from '../clock';
 import * as permissions from '../permissions';
 import { createEvents } from './events';
 import { readLastRun, writeLastRun } from './lastRun';
-import { type MotionReading, MotionRows } from './motionRows';
+import { MotionReader } from './motionReader';
+import { MotionRows } from './motionRows';
 import type { GnssFix, PreviousRun, SensorCapture, SensorCaptureEvents } from './sensorCaptureTypes';
 
 export type * from './sensorCaptureTypes';
 
 /** A phone raises its first motion event at once, a desktop none or an empty one. */
 const FIRST_MOTION_MS = 1000;
+/** So long the rows wait for the tilt, which tells the sign of the accelerations. */
+const FIRST_TILT_MS = 1000;
 const DEGREE = Math.PI / 180;
 const MEGABYTE = 1_000_000;
 
@@ -49,28 +52,6 @@ function toFix({ coords, timestamp }: GeolocationPosition): GnssFix {
   // A standing phone has the heading NaN.
   if (coords.heading !== null && !Number.isNaN(coords.heading)) fix.courseRad = coords.heading * DEGREE;
   return fix;
-}
-
-/** Null when the phone lacks a sensor: then all values, or those of the gyroscope, are null. */
-function toReading({
-  timeStamp,
-  rotationRate,
-  acceleration,
-  accelerationIncludingGravity,
-}: DeviceMotionEvent): MotionReading | null {
-  const { alpha, beta, gamma } = rotationRate ?? {};
-  const all = accelerationIncludingGravity;
-  const own = acceleration;
-  if (alpha == null || beta == null || gamma == null) return null;
-  if (all?.x == null || all.y == null || all.z == null) return null;
-  if (own?.x == null || own.y == null || own.z == null) return null;
-  return {
-    tUs: Math.round(timeStamp * 1000),
-    gyro: [alpha * DEGREE, beta * DEGREE, gamma * DEGREE],
-    // Browsers give the force that holds the phone up; here gravity points down.
-    userAccel: [-own.x, -own.y, -own.z],
-    gravity: [own.x - all.x, own.y - all.y, own.z - all.z],
-  };
 }
 
 const launch = { wallMs: Date.now(), uptimeUs: nowUs(), inBackground: document.hidden, reasons: [] };
@@ -121,10 +102,17 @@ export const sensorCapture: SensorCapture = {
     stopMotion();
     return new Promise(resolve => {
       const rows = new MotionRows(options, batch => events.emit('onImuBatch', batch));
+      const reader = new MotionReader();
+      const startMs = performance.now();
       let settled = false;
+      const onTilt = (event: DeviceOrientationEvent) => {
+        reader.orient(event);
+        if (reader.knowsSign) removeEventListener('deviceorientation', onTilt);
+      };
       const onMotion = (event: DeviceMotionEvent) => {
-        const reading = toReading(event);
-        if (reading) rows.push(reading);
+        const reading = reader.read(event);
+        const isSure = reader.knowsSign || performance.now() - startMs > FIRST_TILT_MS;
+        if (reading && isSure) rows.push(reading);
         if (!settled) settle(reading !== null);
       };
       const settle = (works: boolean) => {
@@ -139,8 +127,12 @@ export const sensorCapture: SensorCapture = {
         else settle(false);
       };
       let timer = setTimeout(giveUp, FIRST_MOTION_MS);
-      stopMotion = () => removeEventListener('devicemotion', onMotion);
+      stopMotion = () => {
+        removeEventListener('devicemotion', onMotion);
+        removeEventListener('deviceorientation', onTilt);
+      };
       addEventListener('devicemotion', onMotion);
+      addEventListener('deviceorientation', onTilt);
     });
   },
 
