@@ -6,6 +6,12 @@ import { type ConnectRequest, LinkFailure } from './vehicleLinkTypes';
 /** The smallest packet every adapter takes; longer commands go out in pieces. */
 const PACKET_BYTES = 20;
 
+/** The place where the device's UART was found before. */
+const PREFERRED = 'preferred';
+/** Some adapters lose the first command after a connect. */
+const QUESTIONS = 2;
+const QUESTION_MS = 1000;
+
 interface Exchange {
   raw: string;
   txUs: number;
@@ -20,13 +26,17 @@ export class GattSerial {
   private writing: Promise<void> = Promise.resolve();
 
   private constructor(
+    private readonly notify: BluetoothRemoteGATTCharacteristic,
     private readonly write: BluetoothRemoteGATTCharacteristic,
     readonly candidate: UartCandidate,
     readonly dump: GattDump,
     private readonly onText: (text: string, rxUs: number) => void,
   ) {}
 
-  /** Finds the device's UART and listens to it. */
+  /**
+   * Finds the device's UART and listens to it. Where there are several, the first that answers is taken; one that was
+   * used before need not prove itself.
+   */
   static async open(
     server: BluetoothRemoteGATTServer,
     { profiles, preferred }: Pick<ConnectRequest, 'profiles' | 'preferred'>,
@@ -36,23 +46,29 @@ export class GattSerial {
     const candidates = selectUartCandidates(dump, profiles);
     if (preferred) {
       const [service, notify, write] = preferred.map(normalizeUuid);
-      candidates.unshift({ profileId: 'preferred', service, notify, write });
+      candidates.unshift({ profileId: PREFERRED, service, notify, write });
     }
+    const silent: GattSerial[] = [];
     for (const candidate of candidates) {
       const notify = find(candidate.service, candidate.notify);
       const write = find(candidate.service, candidate.write);
       if (!notify || !write) continue;
-      const serial = new GattSerial(write, candidate, dump, onText);
-      notify.addEventListener('characteristicvaluechanged', () => serial.receive(notify.value));
+      const serial = new GattSerial(notify, write, candidate, dump, onText);
       try {
-        await notify.startNotifications();
-        return serial;
+        await serial.listen();
+        const isTrusted = candidates.length === 1 || candidate.profileId === PREFERRED;
+        if (isTrusted || (await serial.answers())) return serial;
+        await serial.stopListening();
+        silent.push(serial);
       } catch (error) {
         // A look-alike that does not notify after all; the next may be the real one.
         if (!server.connected) throw error;
       }
     }
-    throw new LinkFailure('no-uart-service', JSON.stringify(dump));
+    const [likeliest] = silent;
+    if (!likeliest) throw new LinkFailure('no-uart-service', JSON.stringify(dump));
+    await likeliest.listen();
+    return likeliest;
   }
 
   transact(command: string, timeoutMs: number) {
@@ -92,6 +108,23 @@ export class GattSerial {
     this.exchange?.fail(new LinkFailure('link-lost', reason));
   }
 
+  private async listen(): Promise<void> {
+    this.notify.addEventListener('characteristicvaluechanged', this.receive);
+    await this.notify.startNotifications();
+  }
+
+  private async stopListening(): Promise<void> {
+    this.notify.removeEventListener('characteristicvaluechanged', this.receive);
+    await this.notify.stopNotifications();
+  }
+
+  private async answers(): Promise<boolean> {
+    for (let i = 0; i < QUESTIONS; i++) {
+      if ((await this.transact('ATI', QUESTION_MS)).raw !== '') return true;
+    }
+    return false;
+  }
+
   private async writePackets(text: string): Promise<void> {
     const bytes = Uint8Array.from(text, char => char.charCodeAt(0));
     try {
@@ -105,7 +138,8 @@ export class GattSerial {
     }
   }
 
-  private receive(value: DataView | undefined): void {
+  private readonly receive = (): void => {
+    const { value } = this.notify;
     if (!value) return;
     const rxUs = nowUs();
     let text = '';
@@ -120,7 +154,7 @@ export class GattSerial {
     if (end === 0) return;
     exchange.finish('ok');
     if (end < text.length) this.onText(text.slice(end), rxUs);
-  }
+  };
 }
 
 async function readServices(server: BluetoothRemoteGATTServer) {

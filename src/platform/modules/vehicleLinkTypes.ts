@@ -47,8 +47,11 @@ export interface VehicleLink extends Events<VehicleLinkEvents> {
   getBluetoothState(): BluetoothState;
   /** Ready to scan and connect when it resolves; repeatable. */
   initialize(restoreIdentifier: string): Promise<void>;
-  /** Reports devices that offer one of the services, given in 16-bit or full form. */
-  startScan(serviceUuids: string[]): void;
+  /**
+   * Reports devices that offer one of the services, given in 16-bit or full form, or whose name begins in one of these
+   * ways: many adapters do not advertise their service.
+   */
+  startScan(serviceUuids: string[], namePrefixes: string[]): void;
   stopScan(): void;
   getMfiAccessories(): { id: string; name: string }[];
   showMfiPicker(filter: null): Promise<void>;

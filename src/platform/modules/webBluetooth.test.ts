@@ -12,6 +12,8 @@ const REQUEST: ConnectRequest = {
   profiles: [{ id: 'fff0', service: 'FFF0', notify: 'FFF1', write: 'FFF2' }],
 };
 
+const FFF0 = '0000fff0-0000-1000-8000-00805f9b34fb';
+
 /** An adapter behind the browser's Bluetooth interface, as far as the module uses it. */
 function createBrowser() {
   const written: string[] = [];
@@ -20,6 +22,7 @@ function createBrowser() {
     properties: { notify: true },
     value: undefined as DataView | undefined,
     startNotifications: async () => notify,
+    stopNotifications: async () => notify,
   });
   const write = {
     uuid: 'fff2',
@@ -52,7 +55,10 @@ test('a picked device is reported, and connects without another choice', async (
   expect(link.getBluetoothState()).toBe('notDetermined');
   const batches: unknown[] = [];
   link.addListener('onScanBatch', ({ devices }) => batches.push(...devices));
-  link.startScan(['FFF0']);
+  link.startScan(['FFF0'], ['OBD']);
+  expect(bluetooth.requestDevice).toHaveBeenCalledWith(
+    expect.objectContaining({ filters: [{ services: [FFF0] }, { namePrefix: 'OBD' }] }),
+  );
   await vi.advanceTimersByTimeAsync(0);
   expect(batches).toMatchObject([{ id: 'ble:OBDII', name: 'OBDII', serviceUuids: ['FFF0'] }]);
   expect(link.getBluetoothState()).toBe('poweredOn');
@@ -115,6 +121,42 @@ test('tries until the limit, and without one until the disconnect', async () => 
   const tries = gatt.connect.mock.calls.length;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(gatt.connect.mock.calls.length).toBe(tries);
+});
+
+test('a connect that Chrome never ends is given up and made again', async () => {
+  const { link, gatt, events, say } = createBrowser();
+  let connectLate = () => {};
+  const server = await gatt.connect();
+  gatt.connect.mockReturnValueOnce(
+    new Promise(resolve => {
+      connectLate = () => resolve(server);
+    }),
+  );
+  const connected = link.connect({ ...REQUEST, timeoutMs: 0 });
+  await vi.advanceTimersByTimeAsync(19_000);
+  expect(gatt.disconnect).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await connected).toMatchObject({ deviceInfo: { name: 'OBDII' } });
+  expect(gatt.disconnect).toHaveBeenCalledOnce();
+  // Its late end must not listen a second time.
+  connectLate();
+  await vi.advanceTimersByTimeAsync(0);
+  say('7E8');
+  expect(events).toEqual(['7E8']);
+});
+
+test('where a device has several serial services, the one that answers is taken', async () => {
+  const { link, services, written, say, events } = createBrowser();
+  const [adapter] = services;
+  const look = createBrowser().services[0];
+  services.unshift({ ...look, uuid: 'ffe0' });
+  const profiles = [{ id: 'ffe0', service: 'FFE0' }, ...REQUEST.profiles];
+  const connected = link.connect({ ...REQUEST, profiles });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(written).toEqual(['ATI\r']);
+  say('ELM327 v1.5\r\r>');
+  expect(await connected).toMatchObject({ gatt: { service: 'FFF0' } });
+  expect([adapter.uuid, events]).toEqual(['fff0', []]);
 });
 
 test('says what keeps it from connecting', async () => {

@@ -12,7 +12,9 @@ import {
   type VehicleLinkEvents,
 } from './vehicleLinkTypes';
 
-/** Chrome gives up on a device out of reach by itself; this long it rests before the next try. */
+/** Chrome may never tell how a connect to a lost device ended. */
+const ATTEMPT_MS = 20_000;
+/** This long it rests before the next try. */
 const RETRY_MS = 1000;
 
 const ID_PREFIX = 'ble:';
@@ -111,8 +113,21 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
   }
 
   async function openSerial(target: BluetoothDevice, request: ConnectRequest): Promise<GattSerial> {
-    const server = await target.gatt!.connect();
-    return GattSerial.open(server, request, (text, rxUs) => events.emit('onUnsolicited', { text, rxUs }));
+    let isLate = false;
+    const open = async () => {
+      const server = await target.gatt!.connect();
+      if (isLate) throw new Error('given up');
+      return GattSerial.open(server, request, (text, rxUs) => events.emit('onUnsolicited', { text, rxUs }));
+    };
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const limit = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        isLate = true;
+        target.gatt?.disconnect();
+        reject(new Error(`no answer in ${ATTEMPT_MS / 1000} s`));
+      }, ATTEMPT_MS);
+    });
+    return Promise.race([open(), limit]).finally(() => clearTimeout(timer));
   }
 
   /** Ends the connection, or the attempt at one. */
@@ -179,10 +194,14 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
     initialize,
 
     /** Opens the browser's chooser and reports the device picked in it. */
-    startScan(serviceUuids) {
+    startScan(serviceUuids, namePrefixes) {
       const run = ++scan;
       const services = serviceUuids.map(fullUuid);
-      choose({ filters: services.map(service => ({ services: [service] })), optionalServices: services })
+      const filters = [
+        ...services.map(service => ({ services: [service] })),
+        ...namePrefixes.map(namePrefix => ({ namePrefix })),
+      ];
+      choose({ filters, optionalServices: services })
         .then(found => {
           const id = remember(found);
           if (run !== scan) return;

@@ -1,5 +1,5 @@
 import { vehicleLink } from '../../platform/modules/vehicleLink';
-import { GATT_PROFILES, RESTORE_IDENTIFIER } from './profiles';
+import { GATT_PROFILES, NAME_PREFIXES, RESTORE_IDENTIFIER } from './profiles';
 
 export interface ScannedDevice {
   id: string;
@@ -74,7 +74,9 @@ export class NativeDiscovery implements Discovery {
     vehicleLink.initialize(RESTORE_IDENTIFIER).then(
       () => {
         // A scan started after the end of the search would run until the app ends.
-        if (this.end === end) vehicleLink.startScan(GATT_PROFILES.map(({ service }) => service));
+        if (this.end !== end) return;
+        const services = GATT_PROFILES.map(({ service }) => service);
+        vehicleLink.startScan(services, [...NAME_PREFIXES]);
       },
       error => console.warn('no scan for adapters', error),
     );

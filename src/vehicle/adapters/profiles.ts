@@ -45,6 +45,23 @@ export const NAME_PATTERNS: readonly BrandPattern[] = [
   { pattern: /obd|elm|327/i, brand: 'Generic ELM327' },
 ];
 
+/** How the names of BLE adapters begin, in the letters they are advertised in: browsers compare them exactly. */
+export const NAME_PREFIXES: readonly string[] = [
+  ...[
+    'OBD',
+    'ELM',
+    'V-LINK',
+    'vLinker',
+    'IOS-Vlink',
+    'Android-Vlink',
+    'Vgate',
+    'VEEPEAK',
+    'Veepeak',
+    'LELink',
+  ],
+  ...['Carista', 'KONNWEI', 'Viecar', 'UniCarScan'],
+];
+
 /** Adapters with a language of their own. */
 export const NON_ELM_PATTERNS: readonly BrandPattern[] = [
   { pattern: /bluedriver/i, brand: 'BlueDriver (proprietary, not ELM327)' },
