@@ -10,6 +10,8 @@ import { END_REASON_CODES, ENGINE_STATE_CODES, LINK_STATE_CODES, TRIP_EVENTS } f
 import type { LinkStatsRow } from './ulog/records';
 import { type TripLogSink, TripLogWriter } from './ulog/writer';
 
+const FASTEST_CAR_MPS = 70;
+
 /** What is told of the trip being recorded. */
 export interface CurrentTrip {
   id: string;
@@ -65,7 +67,10 @@ export class OpenTrip {
     const { lastFix, trip } = this;
     this.lastFix = fix;
     if (!lastFix || !isSatelliteRecord(lastFix) || !isSatelliteRecord(fix)) return;
-    this.trip = { ...trip, distanceM: trip.distanceM + haversineM(placeOf(lastFix), placeOf(fix)) };
+    const stepM = haversineM(placeOf(lastFix), placeOf(fix));
+    // A spoofed receiver is somewhere else from one second to the next.
+    if (stepM > FASTEST_CAR_MPS * ((fix.timestampUs - lastFix.timestampUs) / 1e6)) return;
+    this.trip = { ...trip, distanceM: trip.distanceM + stepM };
   }
 
   /** Some cars tell their VIN only after a while. */

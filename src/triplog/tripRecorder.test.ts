@@ -156,10 +156,15 @@ test('a drive ends with its summary, and only its own way counts', async () => {
   rig.setLink({ link: 'polling', adapter: { name: 'vLinker', transport: 'ble' } as LinkSnapshot['adapter'] });
   rig.setEngine('engine-running');
   expect(rig.sensors.wanted).toBe('gnss imu');
-  for (const latDeg of [50, 50.001, 50.002]) fix(latDeg);
+  // On the way the receiver is spoofed to another town and drives about there.
+  for (const latDeg of [50, 50.001, 50.002, 46.5, 46.5001, 50.003, 50.004]) {
+    fix(latDeg);
+    rig.pass(5);
+  }
   fix(51, { speedMps: Number.NaN }); // from cells
-  fix(50.003);
-  rig.pass(60);
+  rig.pass(5);
+  fix(50.005);
+  rig.pass(20);
   rig.setEngine('ignition-off');
   rig.pass(301);
   const { state, current, trips } = rig.recorder.getSnapshot();
@@ -167,7 +172,7 @@ test('a drive ends with its summary, and only its own way counts', async () => {
   expect(trips).toMatchObject([
     {
       ...{ complete: true, endReason: 'ignition-off', durationS: 360, adapterName: 'vLinker' },
-      ...{ endUtcMs: trips[0].startUtcMs + 360_000, distanceM: expect.closeTo(222.4, 1) },
+      ...{ endUtcMs: trips[0].startUtcMs + 360_000, distanceM: expect.closeTo(344.7, 1) },
     },
   ]);
   expect(trips[0].bytes).toBe(createTripFiles().list()[0].size);
@@ -222,6 +227,22 @@ test('a full disk ends the recording and says so', async () => {
   disk.setFreeBytes(2 ** 30);
   rig.recorder.manualStart();
   expect(rig.recorder.getSnapshot()).toMatchObject({ current: { startReason: 'manual' }, lastError: null });
+});
+
+test('a drive that found the disk full is recorded once there is room', async () => {
+  const rig = createRecorderRig();
+  disk.setFreeBytes(1000);
+  rig.setLink({ link: 'polling' });
+  rig.setEngine('engine-running');
+  rig.pass(90);
+  expect(rig.recorder.getSnapshot()).toMatchObject({ state: 'recording', current: null });
+  disk.setFreeBytes(2 ** 30);
+  rig.pass(60);
+  expect(rig.recorder.getSnapshot()).toMatchObject({ current: { startReason: 'engine' }, lastError: null });
+  rig.setEngine('ignition-off');
+  rig.pass(400);
+  const { trips } = rig.recorder.getSnapshot();
+  expect(trips).toMatchObject([{ complete: true, durationS: 330 }]);
 });
 
 test('a store that takes nothing costs neither the drive nor its end', () => {

@@ -57,6 +57,8 @@ export interface RecorderSnapshot {
 const TICK_MS = 1000;
 /** Enough for some three hours of driving. */
 const NEEDED_BYTES = 200 * 1024 * 1024;
+/** How soon a drive that found no room for its file gets another try. */
+const RETRY_US = 60_000_000;
 
 const ALIVE_KEY = 'trips.manual';
 const ALIVE_EVERY_MS = 30_000;
@@ -83,6 +85,8 @@ export class TripRecorder {
   private readonly store: KvStore;
   private snapshot: RecorderSnapshot;
   private open: OpenTrip | null = null;
+  /** A drive goes on without a file, which could not be begun. */
+  private unopened: { reason: StartReason; triedUs: number } | null = null;
   private archiving: Promise<Uri> | null = null;
   private unsubscribers: (() => void)[] = [];
   private isLinkUp = false;
@@ -311,6 +315,7 @@ export class TripRecorder {
   }
 
   private beginTrip(startReason: StartReason, startedUs: number): void {
+    this.unopened = { reason: startReason, triedUs: this.deps.nowUs() };
     if (roomLeft(this.deps.files) < NEEDED_BYTES) {
       this.publish({ lastError: 'not enough free space (< 200 MB)' });
       return;
@@ -337,6 +342,7 @@ export class TripRecorder {
       this.fail(error);
       return;
     }
+    this.unopened = null;
     this.index.add({
       id,
       fileName,
@@ -356,6 +362,7 @@ export class TripRecorder {
 
   private endTrip(endReason: EndReason, tUs: number): void {
     const { open } = this;
+    this.unopened = null;
     if (!open) return;
     // First of all: a file that cannot be closed fails, and a failure ends the open trip.
     this.open = null;
@@ -377,6 +384,9 @@ export class TripRecorder {
     this.detector.tick(nowUs);
     if (this.detector.wantsPreroll) this.preroll.expire(nowUs);
     else this.preroll.clear();
+    if (this.unopened && nowUs - this.unopened.triedUs >= RETRY_US) {
+      this.beginTrip(this.unopened.reason, nowUs);
+    }
     const { open } = this;
     if (!open) {
       this.showState();
