@@ -83,8 +83,11 @@ test('sends all trips, the oldest first, and deletes those that arrived', async 
   expect(server.requests).toEqual([
     'GET /me',
     `PUT /logs/${oldest}`,
+    'GET /me',
     `PUT /logs/${middle}`,
+    'GET /me',
     `PUT /logs/${newest}`,
+    'GET /me',
   ]);
   expect([...server.logs.keys()]).toEqual([`logs/testers/anna/${oldest}`, `logs/testers/anna/${newest}`]);
   expect(new TextDecoder().decode(server.logs.get(`logs/testers/anna/${oldest}`))).toBe(oldestBytes);
@@ -125,11 +128,36 @@ test.each<[string, ReturnType<Fault>, object]>([
   const { server, uploader, recorder } = await createTester({ trips: 3 });
   server.fault = onLog(1, fault);
   await uploader.run();
-  expect(server.requests).toHaveLength(2);
+  expect(server.requests).toHaveLength(3);
   expect(uploader.getSnapshot()).toMatchObject({ ...snapshot, current: null, sentCount: 1 });
   expect(recorder.getSnapshot().trips).toHaveLength(2);
   await uploader.run();
   expect(recorder.getSnapshot().trips).toHaveLength('lastError' in snapshot && snapshot.lastError ? 0 : 2);
+});
+
+test.each<[string, Fault]>([
+  ['a login page', () => ({ status: 200, body: '<html>Welcome to our hotel</html>' })],
+  ['a login page for logs alone', ({ path }) => (path === '/me' ? null : { status: 200, body: '<html>' })],
+  ['a proxy that takes anything', ({ path }) => ({ status: path === '/me' ? 407 : 201, body: '' })],
+  ['a proxy that refuses', () => ({ status: 400, body: 'Bad request' })],
+])('%s does not cost the phone its copy', async (_, fault) => {
+  const { server, uploader, recorder } = await createTester({ trips: 1 });
+  server.fault = fault;
+  await uploader.run();
+  expect(uploader.getSnapshot()).toMatchObject({ status: 'error', sentCount: 0, uploaded: {}, refused: {} });
+  server.fault = () => null;
+  await uploader.run();
+  expect([server.logs.size, recorder.getSnapshot().trips]).toEqual([1, []]);
+});
+
+test('a log whose answer was lost counts as sent, and stays on the phone', async () => {
+  const { server, uploader, recorder } = await createTester({ trips: 2 });
+  const [newest, oldest] = recorder.getSnapshot().trips.map(({ fileName }) => fileName);
+  server.logs.set(`logs/testers/anna/${oldest}`, new Uint8Array());
+  await uploader.run();
+  expect(uploader.getSnapshot()).toMatchObject({ status: 'idle', uploaded: { [oldest]: 5 }, refused: {} });
+  expect(recorder.getSnapshot().trips.map(({ fileName }) => fileName)).toEqual([oldest]);
+  expect([uploader.pending(), server.logs.has(`logs/testers/anna/${newest}`)]).toEqual([[], true]);
 });
 
 test('waits for a network, and for Wi-Fi unless told otherwise', async () => {
@@ -182,7 +210,7 @@ test('asked during a pass, it adds one more', async () => {
   const running = uploader.run();
   await running;
   expect(asked.map(run => run === running)).toEqual([true, true, true]);
-  expect([server.requests.length, rests]).toEqual([2, 2]);
+  expect([server.logs.size, rests]).toEqual([2, 2]);
 });
 
 test('a run that fails does not keep the next one from starting', async () => {
@@ -224,10 +252,8 @@ test('what one tester left is sent as the next one', async () => {
 test('remembers refusals, but tries again what was once too large', async () => {
   const { server, uploader, recorder, createUploader } = await createTester({ trips: 2 });
   const [small, large] = recorder.getSnapshot().trips.map(({ fileName }) => fileName);
-  server.fault = ({ path }) => ({
-    status: 400,
-    body: path.includes(large) ? '{"error":"too large"}' : 'odd',
-  });
+  server.fault = ({ path }) =>
+    path === '/me' ? null : { status: 400, body: path.includes(large) ? '{"error":"too large"}' : 'odd' };
   await uploader.run();
   const restarted = createUploader();
   expect(restarted.getSnapshot()).toMatchObject({

@@ -52,7 +52,10 @@ export type ConnectResult = 'ok' | 'malformed' | 'offline' | 'rejected' | 'faile
 const STORE_KEY = 'trip-upload';
 const ACCEPTED = [200, 201];
 const CODE_REVOKED = 401;
-const REFUSED_FOR_GOOD = [400, 409, 413];
+/** An earlier answer was lost: names hold the time and a random id, so it is the same log. */
+const ALREADY_THERE = 409;
+const REFUSED_FOR_GOOD = [400, 413];
+const FINAL = [...ACCEPTED, ALREADY_THERE, ...REFUSED_FOR_GOOD];
 
 /** Files that still have to be sent, oldest first. */
 export function pendingLogs(
@@ -193,8 +196,16 @@ export class TripUploader {
         return;
       }
       const { status } = answer;
+      if (FINAL.includes(status) && !(await this.isFromServer(answer, name, code))) {
+        if (connection === this.connection) this.rest('error', "the answer was not the upload server's");
+        return;
+      }
       if (ACCEPTED.includes(status)) {
-        this.onAccepted(fileName);
+        this.noteArrival(fileName);
+        this.deps.removeTrip(fileName);
+        this.update({});
+      } else if (status === ALREADY_THERE) {
+        this.noteArrival(fileName);
       } else if (REFUSED_FOR_GOOD.includes(status)) {
         this.update({ refused: { ...this.snapshot.refused, [fileName]: errorOf(answer) } });
       } else if (connection === this.connection) {
@@ -211,12 +222,22 @@ export class TripUploader {
     return sendLog(this.deps, { baseUrl, fileName, uri: recorder.tripUri(fileName), code });
   }
 
-  private onAccepted(fileName: string): void {
+  /**
+   * Hotel networks and proxies answer for servers they know nothing of, and the phone's copy is the only one. So an
+   * answer counts only when it is no web page and the server still knows the tester.
+   */
+  private async isFromServer({ body, status }: HttpAnswer, name: string, code: string): Promise<boolean> {
+    if (ACCEPTED.includes(status) && body !== '' && !isJson(body)) return false;
+    const { baseUrl, get } = this.deps;
+    const headers = { ...authorization(code), 'Cache-Control': 'no-cache' };
+    const tester = await get(`${baseUrl}/me`, headers).catch(() => null);
+    return tester?.status === 200 && nameOf(tester) === name;
+  }
+
+  /** Noted before the file is deleted: should the app end in between, it is not sent twice. */
+  private noteArrival(fileName: string): void {
     const { uploaded, sentCount } = this.snapshot;
-    // Noted before it is deleted: should the app end in between, the file is not sent twice.
     this.update({ uploaded: { ...uploaded, [fileName]: this.deps.now() }, sentCount: sentCount + 1 });
-    this.deps.removeTrip(fileName);
-    this.update({});
   }
 
   private rest(status: UploadStatus, lastError = this.snapshot.lastError): void {
@@ -249,6 +270,15 @@ export class TripUploader {
 /** Refused by an earlier limit: parts get such files through. */
 function wasTooLarge(error: string): boolean {
   return error.includes('413 Payload Too Large') || error === 'too large';
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function nameOf({ body }: HttpAnswer): string | null {
