@@ -206,6 +206,13 @@ export class Elm327Emulator implements LinkTransport {
     this.frozen = null;
   }
 
+  /** More was on the bus than the adapter could pass on: a running monitor ends. */
+  overflow(): void {
+    if (!this.monitoring) return;
+    this.monitoring = false;
+    this.unsolicited.emit(this.reply(['BUFFER FULL']), this.clock.nowUs());
+  }
+
   /** A running monitor does not hear the next stop, and falls silent. */
   ignoreNextStop(): void {
     this.stopIgnored = 'next';

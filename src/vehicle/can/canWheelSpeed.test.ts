@@ -129,6 +129,45 @@ test('an unknown car: one drive finds its speed and puts its wheels in order, th
   expect((await again.watch(120)).wheelSamples).toBeGreaterThan(1000);
 });
 
+/** One speed, a counter, and the wheels: Bluetooth Low Energy carries only one of the messages at a time. */
+const BUSY_BUS: CarMessage[] = [
+  { id: 0x1a0, periodMs: 10, data: ({ speedKph }) => [0, ...highLow(Math.round(speedKph * 100)), 0] },
+  { id: 0x200, periodMs: 10, data: (_, tS) => [0, ...highLow(Math.round(tS * 10)), 0] },
+  { ...WHEELS, periodMs: 10 },
+];
+
+test('an unknown car is read by the first speed found, and by its wheels as soon as a later drive finds them', async () => {
+  const car = await driveCar(RENAULT_VIN, BUSY_BUS);
+  await car.loops(9);
+  expect(car.noted().join('\n')).toMatch(/speed in 1A0.*found\/1a0\S+ passed/s);
+  for (const result of [/ids tried\n.*no better speed in 200\n/, /speed in 2F0.*found\/2f0\S+ passed/s]) {
+    await car.park();
+    car.speeds.length = 0;
+    await car.loops(2);
+    expect(car.speeds.at(-1)?.source).toBe('can');
+    await car.loops(6);
+    expect(car.noted().join('\n')).toMatch(result);
+    expect(car.speeds.at(-1)?.source).toBe('can');
+  }
+});
+
+test('a full buffer does not lead the search back to a speed that was refused', async () => {
+  const car = await driveCar(RENAULT_VIN, BUSY_BUS);
+  await car.time.until(() => car.can.canProbation.status().state === 'checking', 1_200_000);
+  const { state, profile } = car.can.canProbation.status() as { state: string; profile: string };
+  expect([state, profile]).toEqual(['checking', expect.stringContaining('found/1a0')]);
+  car.store.setJson('vehicleLink.canProbation', {
+    [RENAULT_VIN]: { profile, pass: false, reason: 'scale' },
+  });
+  car.can.stop();
+  car.can.start();
+  await car.time.until(() => car.can.canDiscovery.status().state === 'searching', 60_000);
+  await car.time.run(2000);
+  car.adapter.overflow();
+  await car.time.until(() => car.can.canDiscovery.status().state !== 'searching', 600_000);
+  expect(car.can.canDiscovery.status()).toMatchObject({ profile: expect.stringContaining('found/2f0') });
+});
+
 test('an unknown car without a speed on its bus stays on OBD', async () => {
   const car = await driveCar(RENAULT_VIN, LOOK_ALIKES);
   await car.loops(6);

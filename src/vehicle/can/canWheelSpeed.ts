@@ -83,6 +83,7 @@ export class CanWheelSpeed {
       ...shared,
       canAuto: () => this.autoIds.status,
       found: profile => this.readBy(profile),
+      isProven: key => this.probation.hasPassed(key),
       onStatus: () => {
         this.wheelOrder.refresh();
         changed.discovery.emit();
@@ -162,6 +163,8 @@ export class CanWheelSpeed {
   }
 
   private listenToLess(): void {
+    // The feed may still know a message that was refused, while the search is about others.
+    if (this.discovery.searching) return;
     const listened = this.bus.listened();
     const ids = idsAfterBufferFull(listened, this.feed.profile);
     if (!listened || !ids) return;

@@ -30,6 +30,7 @@ function start(ids: number[]) {
     ...fake.deps,
     canAuto: () => auto.status,
     found: profile => profiles.push(profile),
+    isProven: () => false,
   });
   discovery.start();
   /** Twice a second an OBD sample, between them the frames of the ids listened to. */

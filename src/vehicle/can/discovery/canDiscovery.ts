@@ -44,6 +44,8 @@ export interface CanDiscoveryDeps {
   canAuto(): CanAutoIdsStatus;
   /** The car can be read by a message that was found, now or on an earlier drive. */
   found(profile: CanProfile): void;
+  /** Whether the speed read by that profile has proved right. */
+  isProven(profileKey: string): boolean;
   store: KvStore;
   reports: CarReports;
   note(text: string): void;
@@ -54,11 +56,15 @@ const SLICE_MS = 1000;
 const SURVEY_RETRY_US = 60_000_000;
 const SPEED_FRESH_US = 2_000_000;
 const EMPTY_SURVEYS = 2;
+const WHEELS = 4;
+/** So long a drive goes by the find before the search for a better one takes it away for some minutes. */
+const USE_BEFORE_SEARCH_US = 300_000_000;
 
 /**
  * Finds the speed message of a car that the makes table does not know: it surveys the ids on the bus while the car
  * stands, then listens to a few at a time while it drives, and compares their fields with the OBD speed. What it has
- * learnt of a car is kept, so the search goes on from drive to drive.
+ * learnt of a car is kept, so the search goes on from drive to drive. A find without all four wheels is used, and once
+ * it has proved right, later drives try the ids that are left.
  */
 export class CanDiscovery {
   private current: CanDiscoveryStatus = { state: 'idle' };
@@ -74,6 +80,10 @@ export class CanDiscovery {
   private lastObd: { rxUs: number; kph: number } | null = null;
   /** The car has driven: a bus that was only just woken may still be silent. */
   private moved = false;
+  /** The car goes by a find; null until it moves. */
+  private drivenSinceUs: number | null = null;
+  /** A batch of ids has ended on this drive: the next one after a find waits for another drive. */
+  private searched = false;
 
   constructor(private readonly deps: CanDiscoveryDeps) {}
 
@@ -123,6 +133,7 @@ export class CanDiscovery {
       return;
     }
     const { state } = this.current;
+    if (state === 'found') this.searchForWheels();
     if (this.sliceRunning || !['idle', 'waiting', 'surveying'].includes(state)) return;
     const record = this.record();
     if (record.found) this.use(record.found);
@@ -136,6 +147,8 @@ export class CanDiscovery {
   /** The ignition is off: from now on a wheel order learnt on the way is used. */
   nextDrive(): void {
     this.moved = false;
+    this.searched = false;
+    this.drivenSinceUs = null;
     const { find } = this;
     if (find && foundKey(find) !== this.discovered?.key) this.use(find);
   }
@@ -151,7 +164,7 @@ export class CanDiscovery {
     const record = this.record();
     if (this.vin === null || !record.found) return;
     this.deps.note(`can discovery: ${hex(record.found.id)} failed probation, searching on`);
-    this.save({ ...record, found: null });
+    this.save({ ...record, found: record.proven ?? null, proven: null });
     this.discovered = null;
     this.enter({ state: 'idle' });
     this.refresh();
@@ -185,8 +198,22 @@ export class CanDiscovery {
     this.vin = nextVin;
     this.batch = null;
     this.moved = false;
+    this.searched = false;
+    this.drivenSinceUs = null;
     this.discovered = null;
     this.enter({ state: 'idle' });
+  }
+
+  private searchForWheels(): void {
+    const { bus, nowUs, isProven } = this.deps;
+    if (this.searched || !bus.moving()) return;
+    this.drivenSinceUs ??= nowUs();
+    if (nowUs() - this.drivenSinceUs < USE_BEFORE_SEARCH_US) return;
+    const record = this.record();
+    const { found } = record;
+    const isOpen = found && found.fields.length < WHEELS && isProven(foundKey(found));
+    if (isOpen && nextBatch(record, bus.capacity()).length > 0) this.listenToNext(record);
+    else this.searched = true;
   }
 
   private canSurvey(): boolean {
@@ -257,6 +284,7 @@ export class CanDiscovery {
       this.giveUp(record);
       return;
     }
+    this.discovered = null;
     this.batch = new SearchBatch(ids, nowUs());
     const progress = `${tried.length} of ${candidates.length} ids tried`;
     note(`can discovery: listening to ${idTexts(ids)} for a speed, ${progress}`);
@@ -306,15 +334,20 @@ export class CanDiscovery {
     this.endBatch(batch, null);
   }
 
-  private endBatch({ ids, startUs }: SearchBatch, found: FoundSpeed | null): void {
+  private endBatch({ ids, startUs }: SearchBatch, result: FoundSpeed | null): void {
     const { note, nowUs } = this.deps;
     const before = this.record();
-    const record = { ...before, tried: [...before.tried, ...ids], found };
+    const known = before.found;
+    const found = result && result.fields.length > (known?.fields.length ?? 0) ? result : null;
+    const tried = [...before.tried, ...ids];
+    const record = found ? { ...before, tried, found, proven: known } : { ...before, tried };
     this.save(record);
     this.batch = null;
+    this.searched = true;
     if (!found) {
-      note(`can discovery: no speed in ${idTexts(ids)}`);
-      this.listenToNext(record);
+      note(`can discovery: no ${known ? 'better ' : ''}speed in ${idTexts(ids)}`);
+      if (known) this.use(known);
+      else this.listenToNext(record);
       return;
     }
     note(`can discovery: speed in ${hex(found.id)}: ${fieldKeys(found).join(' ')} (${found.pairs} pairs)`);
@@ -331,10 +364,18 @@ export class CanDiscovery {
   }
 
   private abort(latePolls: number): void {
-    const text = `stopped, ${latePolls} polls late while moving; OBD speed stays this drive`;
-    this.deps.note(`can discovery: ${text}`);
-    this.endListening({ state: 'aborted' });
-    this.report('aborted', this.record(), { latePolls });
+    const record = this.record();
+    const { found } = record;
+    const speed = found ? `the speed in ${hex(found.id)}` : 'OBD speed';
+    this.deps.note(`can discovery: stopped, ${latePolls} polls late while moving; ${speed} stays this drive`);
+    if (found) {
+      this.batch = null;
+      this.searched = true;
+      this.use(found);
+    } else {
+      this.endListening({ state: 'aborted' });
+    }
+    this.report('aborted', record, { latePolls });
   }
 
   private report(

@@ -47,7 +47,8 @@ export class SearchBatch {
   endWindow({ startUs, endUs }: CanWindow, awake: boolean): string | null {
     this.retimer.break();
     if (this.heardInWindow) this.silentUs = 0;
-    else if (awake) this.silentUs += endUs - startUs;
+    // A window that was open for other ids may end only now.
+    else if (awake) this.silentUs += Math.max(0, endUs - Math.max(startUs, this.startUs));
     this.heardInWindow = false;
     if (this.silentUs < SILENCE_US) return null;
     const seconds = `${(this.silentUs / 1_000_000).toFixed(1)} s of listening`;

@@ -14,6 +14,8 @@ export interface DiscoveryRecord {
   candidates: number[];
   tried: number[];
   found: FoundSpeed | null;
+  /** An earlier find that proved right, in case the present one does not. */
+  proven?: FoundSpeed | null;
   /** All were tried, and none carries the speed. */
   done: boolean;
   /** Whole surveys that heard nothing. */

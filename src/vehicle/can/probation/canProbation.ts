@@ -86,6 +86,11 @@ export class CanProbation {
     this.enter({ state: 'idle' });
   }
 
+  /** Whether the present car's speed, read this way, has proved right. */
+  hasPassed(profileKey: string): boolean {
+    return this.verdictOn(profileKey)?.pass === true;
+  }
+
   /** Gives every car that failed another chance. */
   forgetFailed(): void {
     const passed = Object.entries(this.stored()).filter(([, verdict]) => verdict?.pass);
@@ -103,9 +108,7 @@ export class CanProbation {
       this.enter({ state: 'passed', profile: key });
       return true;
     }
-    const vin = bus.vin();
-    const verdict = vin === null ? undefined : this.stored()[vin];
-    const known = verdict && speedKey(verdict.profile) === speedKey(key) ? verdict : null;
+    const known = this.verdictOn(key);
     if (known?.pass) {
       bus.setTrusted(true);
       this.enter({ state: 'passed', profile: key });
@@ -121,7 +124,7 @@ export class CanProbation {
     this.run = {
       check: new SpeedProbation(),
       profile,
-      vin,
+      vin: bus.vin(),
       startUs: nowUs(),
       late: new LatePollGuard(),
       frames: new Map(),
@@ -203,6 +206,12 @@ export class CanProbation {
   private enter(status: CanProbationStatus): void {
     this.current = status;
     this.deps.onStatus?.(status);
+  }
+
+  private verdictOn(profileKey: string): StoredVerdict | null {
+    const vin = this.deps.bus.vin();
+    const verdict = vin === null ? undefined : this.stored()[vin];
+    return verdict && speedKey(verdict.profile) === speedKey(profileKey) ? verdict : null;
   }
 
   private stored(): Record<string, StoredVerdict | undefined> {
