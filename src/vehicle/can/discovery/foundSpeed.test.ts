@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { Rng } from '../../../nav/mapmatch/particles/rng';
 import {
   discoveredProfile,
   type FoundSpeed,
@@ -7,6 +8,7 @@ import {
   foundSpeed,
   type SpeedField,
   speedKey,
+  tidy,
 } from './foundSpeed';
 
 const KEY = 'found/1d0/8/b0be16s0x0.01o0+b2be16s0x0.01o0+b4be16s0x0.01o0+b6be16s0x0.01o0/w1032';
@@ -30,10 +32,21 @@ test('a key reads back as what it names, and nothing else is taken for one', () 
 test.each<[string, Partial<SpeedField>[], string[]]>([
   ['a common scale', [{ kphPerCount: 0.0101 }], ['b0be16s0x0.01o0']],
   ['a scale of its own', [{ kphPerCount: 0.0123456 }], ['b0be16s0x0.01235o0']],
-  ['one zero', [{ offset: 102 }, { offset: 250 }], ['b0be16s0x0.01o200', 'b2be16s0x0.01o200']],
-  ['two zeros', [{ offset: 0 }, { offset: 1000 }], ['b0be16s0x0.01o0', 'b2be16s0x0.01o1000']],
+  ['whole counts', [{ offset: 40.3 }, { offset: 249.8 }], ['b0be16s0x0.01o40', 'b2be16s0x0.01o250']],
 ])('fitted fields are tidied to %s', (_, fields, keys) => {
   expect(fieldKeys(found(...fields))).toEqual(keys);
+});
+
+test('tidied fields stay as they are, and read a standing car as standing', () => {
+  const random = new Rng(7);
+  for (let i = 0; i < 2000; i++) {
+    const kphPerCount = 0.002 * 500 ** random.uniform();
+    const fitted = found(...[0, 1, 2, 3].map(() => ({ kphPerCount, offset: 700 * random.uniform() })));
+    const tidied = tidy(fitted.fields);
+    expect(tidy(tidied)).toEqual(tidied);
+  }
+  const [speed] = discoveredProfile('unknown', found({ offset: 40.2 })).speed;
+  expect(speed.read([0, 40, 0, 0, 0, 0, 0, 0])).toBe(0);
 });
 
 test('the profile reads each wheel from its field, and never a negative speed', () => {

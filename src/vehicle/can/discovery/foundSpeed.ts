@@ -39,7 +39,6 @@ const COMMON_SCALES = [
   ...[0.016093, 0.06035, 0.036],
 ];
 const SCALE_TOLERANCE = 0.02;
-const SAME_OFFSET_KPH = 3;
 
 export function readField({ byte, endian, shift, bits }: FieldLayout, data: ArrayLike<number>): number {
   const first = data[byte];
@@ -48,24 +47,21 @@ export function readField({ byte, endian, shift, bits }: FieldLayout, data: Arra
   return (word >> shift) & (2 ** bits - 1);
 }
 
-/** The fields of one message with one scale and, where they agree, one zero: so two drives give the same result. */
+/**
+ * The fields of one message with one scale, and with zeros in whole counts: so two drives give the same result. Tidied
+ * fields stay as they are.
+ */
 export function tidy(fields: SpeedField[]): SpeedField[] {
   const scales = fields.map(({ kphPerCount }) => kphPerCount).sort((a, b) => a - b);
   const scale = commonScale(scales[scales.length >> 1]);
-  const offsetsKph = fields.map(({ offset }) => offset * scale);
-  const common = Math.round(offsetsKph.reduce((sum, kph) => sum + kph, 0) / fields.length) / scale;
-  return fields.map(field => {
-    const isCommon = Math.abs(field.offset - common) * scale <= SAME_OFFSET_KPH;
-    return { ...field, kphPerCount: scale, offset: Math.round(isCommon ? common : field.offset) };
-  });
+  return fields.map(field => ({ ...field, kphPerCount: scale, offset: Math.round(field.offset) }));
 }
 
 /** Without a common scale, four significant digits: as a quotient of whole numbers, so that its text reads back. */
 function commonScale(fitted: number): number {
-  const common = COMMON_SCALES.find(scale => Math.abs(fitted / scale - 1) <= SCALE_TOLERANCE);
-  if (common !== undefined) return common;
   const unit = 10 ** (4 - Math.ceil(Math.log10(fitted)));
-  return Math.round(fitted * unit) / unit;
+  const rounded = Math.round(fitted * unit) / unit;
+  return COMMON_SCALES.find(scale => Math.abs(rounded / scale - 1) <= SCALE_TOLERANCE) ?? rounded;
 }
 
 /** "b0be16s0x0.01o0": byte 0, big-endian, 16 bits, shift 0, 0.01 km/h per count, standing at count 0. */

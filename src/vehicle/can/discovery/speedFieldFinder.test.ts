@@ -55,6 +55,8 @@ test.each([
     const places = found && fieldKeys(found).map(key => key.slice(0, key.indexOf('s')));
     expect(places, `seed ${seed}`).toEqual([0, 2, 4, 6].map(byte => `b${byte}${endian}${bits}`));
     expect(found!.fields[0].kphPerCount / kphPerCount).toBeCloseTo(1, 1);
+    // The car also creeps along while OBD still says 0.
+    expect(new Set(found!.fields.map(({ offset }) => offset))).toEqual(new Set([0]));
   }
 });
 

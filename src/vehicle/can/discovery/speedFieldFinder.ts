@@ -27,6 +27,7 @@ const WIDTHS = [16, 15, 14, 13, 12, 11];
 const HISTORY_US = 3_000_000;
 const WAIT_US = 2_000_000;
 const MIN_STANDING = 3;
+const STANDING_KEPT = 100;
 /** Under this a message does not even resemble a speed. */
 const HOPELESS_R = 0.9;
 /** A message with fewer than four fields may still show another one: it is given this many times the pairs. */
@@ -63,8 +64,8 @@ class Candidate {
   private readonly sumCount: Float64Array;
   private readonly sumCount2: Float64Array;
   private readonly sumProduct: Float64Array;
-  private standing = 0;
-  private readonly standSum: Float64Array;
+  /** Frames sent while the car stood, the latest last. */
+  private readonly standing: Frame[] = [];
 
   constructor(
     readonly id: number,
@@ -75,7 +76,6 @@ class Candidate {
     this.sumCount = sums();
     this.sumCount2 = sums();
     this.sumProduct = sums();
-    this.standSum = sums();
   }
 
   addFrame(frame: Frame): void {
@@ -97,9 +97,9 @@ class Candidate {
     return after.tUs - before.tUs <= maxGapUs ? [before, after] : null;
   }
 
-  addStanding({ data }: Frame): void {
-    this.standing++;
-    for (let i = 0; i < this.layouts.length; i++) this.standSum[i] += readField(this.layouts[i], data);
+  addStanding(frame: Frame): void {
+    this.standing.push(frame);
+    if (this.standing.length > STANDING_KEPT) this.standing.shift();
   }
 
   addMoving(kph: number, tUs: number, [before, after]: [Frame, Frame]): void {
@@ -127,9 +127,12 @@ class Candidate {
     return { slope, zero: (sumCount[i] - slope * sumKph) / n, r };
   }
 
-  /** The mean count while the car stood; null when it hardly ever did. */
+  /** The count while the car stood, in most frames: in some it creeps along already. Null when it hardly ever stood. */
   standingCount(i: number): number | null {
-    return this.standing >= MIN_STANDING ? this.standSum[i] / this.standing : null;
+    const { standing } = this;
+    if (standing.length < MIN_STANDING) return null;
+    const counts = standing.map(({ data }) => readField(this.layouts[i], data)).sort((a, b) => a - b);
+    return counts[counts.length >> 1];
   }
 }
 
