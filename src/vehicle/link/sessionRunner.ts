@@ -210,7 +210,8 @@ export class SessionRunner {
         answered = await this.searchInStandby(run, send, protocol);
         misses++;
       } else {
-        const answer = await askForCar(send, run.searchesProtocol);
+        // An adapter that searches says so at once: after a silent probe there is no search to wait for.
+        const answer = await askForCar(send, run.searchesProtocol && silent === 0);
         answered = carAnswered(answer);
         misses = wrongBus(answer.status) ? misses + 1 : 0;
         silent = answer.raw === '' ? silent + 1 : 0;
