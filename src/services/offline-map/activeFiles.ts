@@ -56,10 +56,16 @@ export function readActiveStyle(installed: InstalledMaps): object | null {
   return JSON.parse(text);
 }
 
+/** Changes whenever the common files do. */
+export function commonKey({ common }: InstalledMaps): string | null {
+  return common && (common.fingerprint ?? common.osm_date);
+}
+
 /** The speed cameras, with a key that changes when the file does. No region needs to be active. */
-export function activeCamerasFile({ common }: InstalledMaps): { key: string; file: Uri } | null {
+export function activeCamerasFile(installed: InstalledMaps): { key: string; file: Uri } | null {
+  const key = commonKey(installed);
   const file = packFile(`${COMMON}/cameras.json`);
-  return common && files.exists(file) ? { key: common.fingerprint ?? common.osm_date, file } : null;
+  return key !== null && files.exists(file) ? { key, file } : null;
 }
 
 /** The outline of land and borders around the active region. */
