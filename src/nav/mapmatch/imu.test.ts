@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { ImuProcessor, type ImuReading, type ImuSample, type Vector } from './imu';
+import type { Vector } from '../geo/vector';
+import { ImuProcessor, type ImuReading, type ImuSample } from './imu';
 
 const G = 9.81;
 const FACE_UP: Vector = [0, 0, -G];

@@ -1,9 +1,8 @@
 import { acos } from '../geo/portableMath';
+import type { Vector } from '../geo/vector';
 import { RollingStats } from './rollingStats';
 
 const rad = (deg: number) => (deg * Math.PI) / 180;
-
-export type Vector = readonly [x: number, y: number, z: number];
 
 /** One motion sample in the phone's axes, a hundred times a second. */
 export interface ImuSample {

@@ -1,4 +1,5 @@
-import type { ImuSample, Vector } from '../imu';
+import { add, cross, dot, times, unit, type Vector } from '../../geo/vector';
+import type { ImuSample } from '../imu';
 import type { Rng } from '../particles/rng';
 import { RATE_HZ, type TrueMotion } from './motion';
 
@@ -103,24 +104,4 @@ function rotated(v: Vector, axis: Vector, angle: number): Vector {
 
 function apply(rows: Rotation, v: Vector): Vector {
   return [dot(rows[0], v), dot(rows[1], v), dot(rows[2], v)];
-}
-
-function dot(a: Vector, b: Vector): number {
-  return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-
-function cross(a: Vector, b: Vector): Vector {
-  return [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]];
-}
-
-function add(a: Vector, b: Vector): Vector {
-  return [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
-}
-
-function times(a: Vector, k: number): Vector {
-  return [a[0] * k, a[1] * k, a[2] * k];
-}
-
-function unit(a: Vector): Vector {
-  return times(a, 1 / Math.hypot(...a));
 }

@@ -1,4 +1,4 @@
-import type { Vector } from '../../../nav/mapmatch/imu';
+import type { Vector } from '../../../nav/geo/vector';
 
 /** How the phone sits in its mount, as learnt from turns. Kept per car, so that the next drive starts with it. */
 export interface PhoneMount {
