@@ -210,10 +210,14 @@ export class RouteFollower {
     if (Math.abs(turned) >= turnSeenRad) {
       this.turn ??= { maxTurned: turned, peakPhoneM: this.phoneM, fit: 0, before: this.bestPlace() };
     }
-    const fit = this.grid.weigh(
-      (cell, scale) =>
-        turnFloor + (1 - turnFloor) * this.turnLike(turned, Math.max(0, cell - this.lags[scale]), cell),
-    );
+    const { lags, places } = this;
+    const straightLike = this.turnLike(turned, 0, 0); // most of a route is straight
+    const fit = this.grid.weigh((cell, scale) => {
+      const from = Math.max(0, cell - lags[scale]);
+      const isStraight = places.headingRad[from] === places.headingRad[cell];
+      const like = isStraight ? straightLike : this.turnLike(turned, from, cell);
+      return turnFloor + (1 - turnFloor) * like;
+    });
     const { turn } = this;
     if (!turn) return;
     if (Math.abs(turned) > Math.abs(turn.maxTurned)) {
