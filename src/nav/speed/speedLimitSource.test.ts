@@ -5,10 +5,12 @@ import { destinationAtBearing } from '../geo/geodesy';
 import { memorySource } from '../mapmatch/graph/byteSource';
 import { TiledRoadGraph } from '../mapmatch/graph/roadGraph';
 import type { RoadWeight } from '../mapmatch/particles/output';
+import { CameraIndex } from './cameras/cameraIndex';
 import { edgeLimit } from './edgeLimit';
 import { LimitHold } from './limitHold';
 import type { DotOnRoads } from './roadCandidates';
 import { type OpenRoads, RoadReader } from './roadReader';
+import { Roadside } from './roadside';
 import { agreedLimit, SpeedLimitSource } from './speedLimitSource';
 
 const EAST = Math.PI / 2;
@@ -190,4 +192,24 @@ it('opens each release once, and makes a new frame only far from the last one', 
   }
   expect(opened).toEqual(['town:1', 'town:damaged', 'town:2', 'town:2']);
   expect(closed).toHaveLength(2);
+});
+
+it('tells limit and camera together, and starts afresh after a break', () => {
+  const road = drawnGraph('A---------B', { metres: 40, roads: { AB: 'primary 60' } });
+  const at = destinationAtBearing(road.at.A, EAST, 300);
+  const index = new CameraIndex([{ id: 4, ...at, listed: true }]);
+  let closed = 0;
+  const roadside = new Roadside({
+    open: () => ({ ...roadsOf(road), close: () => closed++ }),
+    activeKey: () => 'town:1',
+    cameras: () => ({ key: 'release', index }),
+    note() {},
+  });
+  const before = dot(destinationAtBearing(road.at.A, EAST, 100), { speedMps: 10 });
+  const both = { speedLimit: { kph: 60, tagged: true }, cameraAhead: { id: 4, limitKph: 60 } };
+  expect([roadside.at(before, 0), roadside.waiting()]).toEqual([{}, true]);
+  expect(roadside.at(before, 1000)).toMatchObject(both);
+  roadside.close();
+  expect([closed, roadside.at(before, 1500)]).toEqual([1, {}]);
+  expect(roadside.at(before, 2500)).toMatchObject(both);
 });

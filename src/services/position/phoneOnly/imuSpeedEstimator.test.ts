@@ -20,7 +20,7 @@ const TOWN = drawnGraph(
 );
 
 /** Drives through the town. Gives the readings of each tenth of a second beside the true speed. */
-function drive(options: DriveOptions = {}, stored?: PhoneMount) {
+function drive(options: DriveOptions = {}, stored: PhoneMount | null = null) {
   const graph = new TiledRoadGraph(memorySource(TOWN.bytes), new LocalFrame(TOWN.at.A));
   const { inputs, truth } = simulateDrive(graph, routeThrough(graph, [...'ABEDGHIFC'].map(TOWN.node)), {
     seed: 6,
@@ -34,7 +34,7 @@ function drive(options: DriveOptions = {}, stored?: PhoneMount) {
     const atS = (input.tUs - truth.startUs) / 1e6;
     const i = Math.round(atS * 100);
     const trueMps = truth.speedMps[i];
-    if (i % 10 === 0) moments.push({ ...reading, atS, trueMps, locked: estimator.mount !== undefined });
+    if (i % 10 === 0) moments.push({ ...reading, atS, trueMps, locked: estimator.mount !== null });
   });
   return { moments, mount: estimator.mount };
 }

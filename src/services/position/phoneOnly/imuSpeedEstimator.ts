@@ -61,7 +61,11 @@ export class ImuSpeedEstimator {
   /** What the car is known to accelerate, for the next sample's levelling. */
   private ofCar: Vector = ZERO;
 
-  constructor(config: Partial<ImuSpeedConfig> = {}, imuConfig: Partial<ImuConfig> = {}, stored?: PhoneMount) {
+  constructor(
+    config: Partial<ImuSpeedConfig> = {},
+    imuConfig: Partial<ImuConfig> = {},
+    stored: PhoneMount | null = null,
+  ) {
     this.config = { ...DEFAULT_IMU_SPEED_CONFIG, ...config };
     this.imu = new ImuProcessor(imuConfig);
     this.levelling = new Levelling(this.config);
@@ -72,7 +76,7 @@ export class ImuSpeedEstimator {
   }
 
   /** How the phone sits in its mount, once that is known. */
-  get mount(): PhoneMount | undefined {
+  get mount(): PhoneMount | null {
     return this.learner.mount;
   }
 

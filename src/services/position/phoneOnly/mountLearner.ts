@@ -26,7 +26,7 @@ export class MountLearner {
 
   constructor(
     private readonly config: ImuSpeedConfig,
-    private readonly stored: PhoneMount | undefined,
+    private readonly stored: PhoneMount | null,
   ) {}
 
   /** The phone is in a hand. */
@@ -95,8 +95,8 @@ export class MountLearner {
     return this.turnS >= axisMinTurnS && this.agreement >= axisMinAgreement;
   }
 
-  get mount(): PhoneMount | undefined {
-    if (!this.locked || !this.up) return undefined;
+  get mount(): PhoneMount | null {
+    if (!this.locked || !this.up) return null;
     const { up, agreement, turnS } = this;
     return { up, left: unit(this.leftSum), agreement, turnS, absPerS: this.absPerS! };
   }

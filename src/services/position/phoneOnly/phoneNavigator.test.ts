@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { drawnGraph } from '../../../../maps/graph/drawn';
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import { destinationAtBearing, haversineM } from '../../../nav/geo/geodesy';
@@ -126,21 +126,4 @@ describe('fixes', () => {
     }
     expect(shareOf(drive(nav, 120), 0.5)).toBeLessThan(60);
   });
-});
-
-it('falls silent with one warning when the road file cannot be read', () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const roads = roadsOf();
-  const nav = new PhoneNavigator(roads);
-  nav.start({ ...truePoseAt(truth, truth.startUs), posSigmaM: 10, headingSigmaRad: 0.2 });
-  roads.exits = () => {
-    throw new Error('short read at 64');
-  };
-  drive(nav);
-  nav.onFix(fixAt(100), true);
-  expect(nav.estimate()).toBeNull();
-  expect(warn.mock.calls).toEqual([['phone-only engine: short read at 64']]);
-  // What the drive teaches about the phone is not lost.
-  expect(nav.mount).toBeDefined();
-  warn.mockRestore();
 });

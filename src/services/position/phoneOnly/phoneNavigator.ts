@@ -101,6 +101,8 @@ interface Tracking {
 /**
  * Carries the car's position on from the phone alone: its motion sensors, a trusted fix now and then, the roads,
  * and the active route. It is for drives in which the car tells nothing.
+ *
+ * Where the road graph cannot be read its error comes out of the call, and the engine is of no more use.
  */
 export class PhoneNavigator {
   private readonly config: PhoneNavigatorConfig;
@@ -110,8 +112,6 @@ export class PhoneNavigator {
   private route: PlannedRoute | null = null;
   /** Knows the place on the route while the car follows it, and then speaks for the engine. */
   private follower: RouteFollower | null = null;
-  /** The road file cannot be read: this engine stays silent. */
-  private failed = false;
 
   private nowUs = 0;
   private lastSpeedMps: number | undefined;
@@ -127,7 +127,7 @@ export class PhoneNavigator {
   constructor(
     private readonly graph: TiledRoadGraph,
     config: Partial<PhoneNavigatorConfig> = {},
-    mount?: PhoneMount,
+    mount: PhoneMount | null = null,
   ) {
     this.config = { ...DEFAULT_PHONE_NAVIGATOR_CONFIG, ...config };
     this.speed = new ImuSpeedEstimator(this.config.speed, {}, mount);
@@ -140,7 +140,7 @@ export class PhoneNavigator {
   }
 
   /** How the phone sits in its mount, once that is known. */
-  get mount(): PhoneMount | undefined {
+  get mount(): PhoneMount | null {
     return this.speed.mount;
   }
 
@@ -164,15 +164,6 @@ export class PhoneNavigator {
     return taken;
   }
 
-  start(pose: PhonePose): void {
-    this.onRoads(() => this.startAt(pose));
-  }
-
-  /** Moves a running engine to where the car is seen; another one starts there. */
-  place(pose: PhonePose): void {
-    this.onRoads(() => this.placeAt(pose));
-  }
-
   /** A motion sample, in order of time. */
   onImu(sample: ImuSample): void {
     this.nowUs = sample.tUs;
@@ -183,35 +174,18 @@ export class PhoneNavigator {
     this.stillS = s.stopped ? this.stillS + s.dtS : 0;
     this.lastSpeedMps = s.speedMps;
     if (!s.stopped) this.sinceStartM += Math.max(0, s.speedMps ?? 0) * s.dtS;
-    this.onRoads(() => {
-      this.tracking?.tracker.step(s);
-      if (this.follower) this.followStep(this.follower, s, wasStill);
-      else this.watchRejoin(s.dtS);
-    });
+    this.tracking?.tracker.step(s);
+    if (this.follower) this.followStep(this.follower, s, wasStill);
+    else this.watchRejoin(s.dtS);
   }
 
   /** `trusted`: the navigator believes the satellites. Wi-Fi and cell fixes are taken as they are. */
   onFix(fix: NavFix, trusted: boolean): void {
-    this.onRoads(() => {
-      if (!isSatelliteFix(fix)) this.weighFix(fix);
-      else if (trusted) this.anchorAt(fix);
-    });
+    if (!isSatelliteFix(fix)) this.weighFix(fix);
+    else if (trusted) this.anchorAt(fix);
   }
 
-  /** A damaged road file must neither stop the drive nor be complained about ten times a second. */
-  private onRoads(work: () => void): void {
-    if (this.failed) return;
-    try {
-      work();
-    } catch (error) {
-      this.failed = true;
-      this.tracking = null;
-      this.follower = null;
-      console.warn(`phone-only engine: ${(error as Error).message}`);
-    }
-  }
-
-  private startAt(pose: PhonePose): void {
+  start(pose: PhonePose): void {
     const frame = new LocalFrame(pose);
     this.graph.setFrame(frame);
     const tracker = new TurnTracker(this.graph, this.config.tracker);
@@ -220,11 +194,12 @@ export class PhoneNavigator {
     this.begin({ e: 0, n: 0, headingRad: pose.headingRad, sigmaM: pose.posSigmaM });
   }
 
-  private placeAt(pose: PhonePose): void {
+  /** Moves a running engine to where the car is seen; another one starts there. */
+  place(pose: PhonePose): void {
     const { tracking } = this;
     const [e, n] = tracking?.frame.toEnu(pose) ?? [0, 0];
     if (!tracking || hypot(e, n) > FRAME_REACH_M) {
-      this.startAt(pose);
+      this.start(pose);
       return;
     }
     tracking.tracker.restart(e, n, pose.headingRad, pose.posSigmaM, pose.headingSigmaRad);
@@ -243,7 +218,7 @@ export class PhoneNavigator {
     const headingRad = course ?? this.estimate()?.headingRad;
     if (headingRad === undefined) return;
     this.lastAnchorUs = tUs;
-    this.placeAt({
+    this.place({
       ...{ lat, lon, headingRad, posSigmaM: Math.max(LEAST_ANCHOR_SIGMA_M, hAccM) },
       headingSigmaRad:
         course === undefined ? NO_COURSE_SIGMA_RAD : Math.max(LEAST_COURSE_SIGMA_RAD, courseAccRad ?? 0),
@@ -311,8 +286,8 @@ export class PhoneNavigator {
     this.follower = new RouteFollower(line, this.config.follower, near.alongM, sigmaM);
   }
 
-  /** The points of the active route; none without one. */
-  setRoute(points: readonly LatLon[] | null | undefined): void {
+  /** The points of the active route; null without one. */
+  setRoute(points: readonly LatLon[] | null): void {
     const { follower, route: old, tracking } = this;
     this.follower = null;
     this.onRouteS = 0;
