@@ -67,32 +67,27 @@ function carriedOn(bytes: Uint8Array, { inputs, truth }: Drive): void {
   const points = Array.from({ length: Math.floor(e.length / 20) }, (_, i) =>
     truth.frame.toCoordinate(e[20 * i], n[20 * i]),
   );
-  const run = (withRoute: boolean) => {
+  const fixes = inputs.flatMap(input => ('fix' in input ? [input.fix] : []));
+  const run = (withRoute: boolean, trusted = false) => {
     const nav = new PhoneNavigator(openRoads(bytes));
     nav.setRoute(withRoute ? points : null);
     nav.start({ ...truePoseAt(truth, truth.startUs), posSigmaM: 10, headingSigmaRad: 0.2 });
     samples.forEach((sample, i) => {
       nav.onImu(sample);
       if (i % 50 === 0) nav.estimate();
+      if (i % 100 === 0 && trusted) nav.onFix(fixes[i / 100], true);
     });
   };
   run(true);
-  table('Carrying the position on from the phone alone, without a fix', [
-    {
-      following: 'the roads',
-      ...share(
-        timed(() => run(false)),
-        samples.length / 100,
-      ),
-    },
-    {
-      following: 'the route',
-      ...share(
-        timed(() => run(true)),
-        samples.length / 100,
-      ),
-    },
-  ]);
+  const ways = [
+    ['the roads', () => run(false)],
+    ['the route', () => run(true)],
+    ['trusted fixes, on a route', () => run(true, true)],
+  ] as const;
+  table(
+    'Carrying the position on from the phone alone',
+    ways.map(([following, drive]) => ({ following, ...share(timed(drive), samples.length / 100) })),
+  );
 }
 
 const ROUTES_KM = [5, 50, 540];
@@ -103,8 +98,8 @@ function longRoutes(): void {
     // A bend every kilometre.
     const points = Array.from({ length: km + 1 }, (_, i): Point => [1000 * i, i % 2 === 0 ? 0 : 300]);
     const line = lineThrough(points);
-    const startMs = timed(() => new RouteFollower(line));
     const follower = new RouteFollower(line, {}, 1000);
+    const startMs = timed(() => repeat(20, () => new RouteFollower(line, {}, 1000))) / 20;
     let tUs = 0;
     const second = () => {
       for (let i = 0; i < 10; i++) {
@@ -122,7 +117,7 @@ function longRoutes(): void {
     'Following a route',
     rows.map(({ km, startMs, ms }) => ({
       route: `${km} km`,
-      'to begin': `${startMs.toFixed(1)} ms`,
+      'to begin again': `${startMs.toFixed(2)} ms`,
       'each second': `${ms.toFixed(2)} ms`,
       'of the shortest': `${(ms / rows[0].ms).toFixed(1)} ×`,
     })),

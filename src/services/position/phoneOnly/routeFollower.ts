@@ -3,7 +3,7 @@ import { wrap } from '../../../nav/mapmatch/particles/angles';
 import { square } from '../../../nav/mapmatch/particles/arithmetic';
 import { type MotionStep, StepReckoner } from './motionStep';
 import { type CellFactor, RouteGrid } from './routeGrid';
-import { lengthOf, type PlacesAlong, placesAlong, type RouteLine } from './routeLine';
+import { cellsAlong, type PlacesAlong, type RouteLine } from './routeLine';
 
 const rad = (deg: number) => (deg * Math.PI) / 180;
 
@@ -152,15 +152,11 @@ export class RouteFollower {
   ) {
     this.config = { ...DEFAULT_ROUTE_FOLLOWER_CONFIG, ...config };
     const { cellM, scales, scaleMean, scaleSigma, turnWindowM } = this.config;
-    const cells = Math.max(1, Math.ceil(lengthOf(route) / cellM) + 1);
-    this.places = placesAlong(
-      route,
-      Float64Array.from({ length: cells }, (_, i) => i * cellM),
-    );
+    this.places = cellsAlong(route, cellM);
     const prior = scales.map(scale => exp(-0.5 * square((scale - scaleMean) / scaleSigma)));
     const total = prior.reduce((sum, share) => sum + share, 0);
     this.grid = new RouteGrid(
-      cells,
+      this.places.e.length,
       scales,
       prior.map(share => share / total),
     );

@@ -12,14 +12,17 @@ export type CellFactor = (cell: number, scale: number) => number;
 
 /**
  * How probable it is that the car is in each cell of a route while its sensors read low by each scale. A route
- * may have a hundred thousand cells and the car is in a few hundred of them: every step looks only at those.
+ * may have a hundred thousand cells and the car is in a few hundred of them: only those are held and looked at.
  */
 export class RouteGrid {
-  /** One row of cells for each scale. All cells outside `first` to `last` are 0. */
-  private readonly p: Float64Array;
+  /** One row for each scale, of the `width` cells from `base` on. All cells outside `first` to `last` are 0. */
+  private p = new Float64Array(0);
+  private base = 0;
+  private width = 0;
   private first = 0;
-  private last = 0;
-  private readonly scratch: readonly [Float64Array, Float64Array];
+  private last = -1;
+  /** Two rows of zeros to work in. */
+  private scratch: readonly [Float64Array, Float64Array] = [this.p, this.p];
   /** What rounding to whole cells has held back, by scale: a crawling car would never leave its cell. */
   private readonly owed: Float64Array;
 
@@ -28,37 +31,43 @@ export class RouteGrid {
     private readonly scales: readonly number[],
     private readonly prior: readonly number[],
   ) {
-    this.p = new Float64Array(cells * scales.length);
-    this.scratch = [new Float64Array(cells), new Float64Array(cells)];
     this.owed = new Float64Array(scales.length);
   }
 
   /** Begins with a normal curve about a cell. */
   start(centre: number, sigma: number): void {
     this.p.fill(0);
-    this.first = this.clip(Math.floor(centre - UNDERFLOW_SIGMAS * sigma));
-    this.last = this.clip(Math.ceil(centre + UNDERFLOW_SIGMAS * sigma));
+    this.last = this.first - 1;
+    this.hold(Math.floor(centre - UNDERFLOW_SIGMAS * sigma), Math.ceil(centre + UNDERFLOW_SIGMAS * sigma));
     for (let i = this.first; i <= this.last; i++) {
       const density = exp(-0.5 * ((i - centre) / sigma) * ((i - centre) / sigma));
-      for (let s = 0; s < this.scales.length; s++) this.p[s * this.cells + i] = this.prior[s] * density;
+      for (let s = 0; s < this.scales.length; s++) this.p[this.at(i, s)] = this.prior[s] * density;
     }
     this.normalise();
   }
 
   /** Moves on by a measured distance and spreads; both in cells. At the end of the route all gathers. */
   move(distance: number, spread: number): void {
-    const { cells, p } = this;
+    const { cells, scales, owed } = this;
+    const sigma = Math.max(LEAST_SPREAD, spread);
+    const reach = Math.ceil(3 * sigma);
+    const kernel = new Float64Array(2 * reach + 2);
+    const shifts = scales.map((scale, s) => scale * distance + owed[s]);
+    const [oldFirst, oldLast] = [this.first, this.last];
+    this.hold(
+      oldFirst + Math.floor(Math.min(...shifts)) - reach,
+      oldLast + Math.floor(Math.max(...shifts)) + reach + 1,
+    );
+
+    const { p, base } = this;
     const [target] = this.scratch;
-    const width = Math.ceil(3 * Math.max(LEAST_SPREAD, spread));
-    const kernel = new Float64Array(2 * width + 2);
-    let [newFirst, newLast] = [cells - 1, 0];
-    for (let s = 0; s < this.scales.length; s++) {
-      const shift = this.scales[s] * distance + this.owed[s];
-      const from = Math.floor(shift) - width;
-      this.owed[s] = shift - fillKernel(kernel, from, shift, Math.max(LEAST_SPREAD, spread));
-      const row = s * cells;
+    let [newFirst, newLast] = [cells, -1];
+    for (let s = 0; s < scales.length; s++) {
+      const from = Math.floor(shifts[s]) - reach;
+      owed[s] = shifts[s] - fillKernel(kernel, from, shifts[s], sigma);
+      const row = this.at(0, s);
       let [lowest, highest] = [cells, -1];
-      for (let i = this.first; i <= this.last; i++) {
+      for (let i = oldFirst; i <= oldLast; i++) {
         const mass = p[row + i];
         p[row + i] = 0;
         if (mass < NEGLIGIBLE) continue;
@@ -66,49 +75,48 @@ export class RouteGrid {
         highest = i;
         for (let k = 0; k < kernel.length; k++) {
           const to = i + from + k;
-          if (to >= 0) target[to < cells ? to : cells - 1] += mass * kernel[k];
+          if (to >= 0) target[(to < cells ? to : cells - 1) - base] += mass * kernel[k];
         }
       }
       if (highest < 0) continue;
       const low = this.clip(lowest + from);
       const high = this.clip(highest + from + kernel.length - 1);
-      p.set(target.subarray(low, high + 1), row + low);
-      target.fill(0, low, high + 1);
+      p.set(target.subarray(low - base, high + 1 - base), row + low);
+      target.fill(0, low - base, high + 1 - base);
       newFirst = Math.min(newFirst, low);
       newLast = Math.max(newLast, high);
     }
-    this.first = Math.min(newFirst, newLast);
+    this.first = Math.min(newFirst, cells - 1);
     this.last = newLast;
   }
 
   /** Spreads a share of everything about as far as `radius` cells. */
   leak(share: number, radius: number): void {
-    const { p, cells, scratch } = this;
-    const [a, b] = scratch;
-    const [low, high] = [this.clip(this.first - 3 * radius), this.clip(this.last + 3 * radius)];
+    const [oldFirst, oldLast] = [this.first, this.last];
+    this.hold(oldFirst - 3 * radius, oldLast + 3 * radius);
+    const { p, base, first, last } = this;
+    const [a, b] = this.scratch;
+    const range = { radius, low: first - base, high: last - base };
     for (let s = 0; s < this.scales.length; s++) {
-      const row = s * cells;
-      a.set(p.subarray(row + this.first, row + this.last + 1), this.first);
+      const row = this.at(0, s);
+      a.set(p.subarray(row + oldFirst, row + oldLast + 1), oldFirst - base);
       // Three moving averages in a row are nearly a normal curve.
-      for (let pass = 0; pass < 3; pass++) {
-        const [from, to] = pass === 1 ? [b, a] : [a, b];
-        average(from, to, { radius, low, high });
-      }
-      for (let i = low; i <= high; i++) p[row + i] += share * (b[i] - p[row + i]);
-      a.fill(0, low, high + 1);
-      b.fill(0, low, high + 1);
+      average(a, b, range);
+      average(b, a, range);
+      average(a, b, range);
+      for (let i = first; i <= last; i++) p[row + i] += share * (b[i - base] - p[row + i]);
+      a.fill(0, range.low, range.high + 1);
+      b.fill(0, range.low, range.high + 1);
     }
-    this.first = low;
-    this.last = high;
   }
 
   /** Draws a share of everything back to the scales expected beforehand. */
   mixScales(share: number): void {
-    const { p, cells, scales, prior } = this;
+    const { p, scales, prior } = this;
     for (let i = this.first; i <= this.last; i++) {
       const mass = this.massOf(i);
       for (let s = 0; s < scales.length; s++) {
-        const at = s * cells + i;
+        const at = this.at(i, s);
         p[at] += share * (prior[s] * mass - p[at]);
       }
     }
@@ -116,15 +124,16 @@ export class RouteGrid {
 
   /** Multiplies every probability by a factor. Gives the mean factor before that. */
   weigh(factor: CellFactor): number {
-    const { p, cells } = this;
+    const { p } = this;
     let sum = 0;
     for (let s = 0; s < this.scales.length; s++) {
+      const row = this.at(0, s);
       for (let i = this.first; i <= this.last; i++) {
-        const mass = p[s * cells + i];
+        const mass = p[row + i];
         if (mass === 0) continue;
         const weight = factor(i, s);
         sum += mass * weight;
-        p[s * cells + i] = mass * weight;
+        p[row + i] = mass * weight;
       }
     }
     this.normalise();
@@ -147,7 +156,7 @@ export class RouteGrid {
    * when `fresh` is 0 everywhere.
    */
   relocate(keep: number, [low, high]: readonly [number, number], fresh: CellFactor): boolean {
-    const { p, cells, scales } = this;
+    const { scales } = this;
     const width = high - low + 1;
     const values = new Float64Array(width * scales.length);
     let total = 0;
@@ -159,12 +168,13 @@ export class RouteGrid {
       }
     }
     if (!(total > 0)) return false;
+    this.hold(Math.min(low, this.first), Math.max(high, this.last));
+    const { p } = this;
     for (let s = 0; s < scales.length; s++) {
-      for (let i = this.first; i <= this.last; i++) p[s * cells + i] *= keep;
-      for (let i = 0; i < width; i++) p[s * cells + low + i] += ((1 - keep) * values[s * width + i]) / total;
+      const row = this.at(0, s);
+      for (let i = this.first; i <= this.last; i++) p[row + i] *= keep;
+      for (let i = 0; i < width; i++) p[row + low + i] += ((1 - keep) * values[s * width + i]) / total;
     }
-    this.first = Math.min(this.first, low);
-    this.last = Math.max(this.last, high);
     this.normalise();
     return true;
   }
@@ -179,15 +189,16 @@ export class RouteGrid {
     }
     let scale = 0;
     for (let s = 1; s < this.scales.length; s++) {
-      if (this.p[s * this.cells + cell] > this.p[scale * this.cells + cell]) scale = s;
+      if (this.p[this.at(cell, s)] > this.p[this.at(cell, scale)]) scale = s;
     }
     return { cell, scale };
   }
 
   /** Probability of a cell at any scale. */
   massOf(cell: number): number {
+    if (cell < this.first || cell > this.last) return 0;
     let sum = 0;
-    for (let at = cell; at < this.p.length; at += this.cells) sum += this.p[at];
+    for (let at = cell - this.base; at < this.p.length; at += this.width) sum += this.p[at];
     return sum;
   }
 
@@ -196,8 +207,34 @@ export class RouteGrid {
     for (let i = this.first; i <= this.last; i++) sum += this.massOf(i);
     if (!(sum > 0)) return;
     for (let s = 0; s < this.scales.length; s++) {
-      for (let i = this.first; i <= this.last; i++) this.p[s * this.cells + i] /= sum;
+      const row = this.at(0, s);
+      for (let i = this.first; i <= this.last; i++) this.p[row + i] /= sum;
     }
+  }
+
+  /** Takes in the cells from `low` to `high`, as far as the route has them, beside those now held. */
+  private hold(low: number, high: number): void {
+    const isEmpty = this.last < this.first;
+    const first = this.clip(isEmpty ? low : Math.min(low, this.first));
+    const last = this.clip(isEmpty ? high : Math.max(high, this.last));
+    if (first < this.base || last >= this.base + this.width) {
+      const width = 2 * (last - first + 1);
+      const p = new Float64Array(width * this.scales.length);
+      for (let s = 0; s < this.scales.length && !isEmpty; s++) {
+        const known = this.p.subarray(this.at(this.first, s), this.at(this.last + 1, s));
+        p.set(known, s * width + this.first - first);
+      }
+      this.p = p;
+      this.base = first;
+      this.width = width;
+      this.scratch = [new Float64Array(width), new Float64Array(width)];
+    }
+    this.first = first;
+    this.last = last;
+  }
+
+  private at(cell: number, scale: number): number {
+    return scale * this.width + cell - this.base;
   }
 
   private clip(cell: number): number {

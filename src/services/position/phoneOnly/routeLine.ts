@@ -57,6 +57,21 @@ export interface PlacesAlong {
   headingRad: Float64Array;
 }
 
+const cellsOfLine = new WeakMap<RouteLine, { cellM: number; places: PlacesAlong }>();
+
+/** A place every `cellM` from the beginning of the line to its end. Kept, since each trusted fix asks anew. */
+export function cellsAlong(line: RouteLine, cellM: number): PlacesAlong {
+  const known = cellsOfLine.get(line);
+  if (known?.cellM === cellM) return known.places;
+  const count = Math.max(1, Math.ceil(lengthOf(line) / cellM) + 1);
+  const places = placesAlong(
+    line,
+    Float64Array.from({ length: count }, (_, i) => i * cellM),
+  );
+  cellsOfLine.set(line, { cellM, places });
+  return places;
+}
+
 /** The places at distances along the line, which must not decrease. */
 export function placesAlong({ xy, cum }: RouteLine, distancesM: ArrayLike<number>): PlacesAlong {
   const count = distancesM.length;
