@@ -6,6 +6,7 @@ import { CanSpeedFeed } from '../src/vehicle/can/speed/canSpeedFeed';
 import { fakeBus } from '../src/vehicle/can/testing/fakeBus';
 import type { CanFrame } from '../src/vehicle/monitor/frames';
 import { table } from './table';
+import { timed } from './timed';
 
 const FEED_S = 60;
 const FRAMES_PER_S = 400;
@@ -82,10 +83,4 @@ function search(): number {
       finder.judge();
     }
   });
-}
-
-function timed(work: () => void): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
 }
