@@ -94,6 +94,20 @@ it('sends requests and files to another origin, and its own address to nobody', 
   expect(kinds).toEqual(['network', 'abort', 'network', 'missing']);
 });
 
+it('tells why the second runtime has ended', async () => {
+  const page = await started(await browser.open(server.url));
+  const reasons = await page.evaluate(() => {
+    const failureOf = (file?: string) =>
+      new Promise<string>(resolve => {
+        const runtime = platform.startRuntime(file);
+        runtime.onFailure(resolve);
+        runtime.post('fail');
+      });
+    return Promise.all([failureOf(), failureOf('missing.worker')]);
+  });
+  expect(reasons).toEqual([expect.stringContaining('out of tune'), expect.stringContaining('did not arrive')]);
+});
+
 it('keeps a packaged asset as a file', async () => {
   const page = await started(await browser.open(server.url));
   const found = await page.evaluate(async () => {

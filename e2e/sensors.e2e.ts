@@ -53,7 +53,7 @@ it('gives fixes and motion as a phone does', async () => {
 
   // The user takes the permission back in the browser's settings, and gives it again.
   await browser.context.clearPermissions();
-  await page.waitForFunction(() => sensors.heard.errors > 0);
+  await page.waitForFunction(() => sensors.heard.errors > 0 && sensors.heard.permissions > 1);
   await browser.context.grantPermissions(['geolocation']);
   await page.evaluate(() => {
     sensors.heard.fixes.length = 0;

@@ -1,8 +1,9 @@
 import { runtimeSide } from '../../src/platform/runtime';
 
-/** Answers with the message and, when that names a file, with its first bytes. */
+/** Answers with the message and, when that names a file, with its first bytes. "fail" is one too many. */
 runtimeSide().then(({ post, onMessage, bytes }) => {
-  onMessage(message => {
+  onMessage(async message => {
+    if (message === 'fail') throw new Error('out of tune');
     if (!message.path) return post(message);
     const file = bytes.open(message.path);
     post({

@@ -12,7 +12,8 @@ import { updates } from '../../src/platform/updates';
 
 const layer = {
   ...{ downloads, files, graphBytes, http, keyValue, reports, secure, updates },
-  startRuntime: () => startRuntime('nav', () => new Worker(new URL('./echo.worker', window.location.href))),
+  startRuntime: (file = 'echo.worker') =>
+    startRuntime('nav', () => new Worker(new URL(`./${file}`, window.location.href))),
 };
 
 declare global {

@@ -1,13 +1,16 @@
 // A page with nothing but the phone's sensors, over the browser's real ones.
 import { sensorCapture } from '../../src/platform/modules/sensorCapture';
+import { location } from '../../src/platform/permissions';
 import { start } from '../../src/platform/start';
 
-const heard = { fixes: [] as object[], errors: 0, rows: [] as number[][] };
+const heard = { fixes: [] as object[], errors: 0, permissions: 0, rows: [] as number[][] };
 sensorCapture.addListener('onGnss', fix => heard.fixes.push(fix));
 sensorCapture.addListener('onGnssError', () => heard.errors++);
 sensorCapture.addListener('onImuBatch', ({ motion }) => {
   for (let at = 0; at < motion.length; at += 14) heard.rows.push(motion.slice(at, at + 14));
 });
+
+location.onChange(() => heard.permissions++);
 
 const phone = { sensorCapture, heard };
 

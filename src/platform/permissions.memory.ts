@@ -1,3 +1,4 @@
+import { Emitter } from './emitter';
 import type { Permission, PermissionAnswer } from './permissions';
 
 export type { Permission, PermissionAnswer };
@@ -17,14 +18,22 @@ const now: Record<Name, PermissionAnswer> = {
   notifications: UNDETERMINED,
 };
 const onRequest: Partial<Record<Name, PermissionAnswer>> = {};
+const changed = new Emitter<[Name]>();
+
+function change(name: Name, next: PermissionAnswer): void {
+  const before = now[name].status;
+  now[name] = next;
+  if (next.status !== before) changed.emit(name);
+}
 
 const permission = (name: Name): Permission => ({
   get: async () => now[name],
   async request() {
     fake.requests.push(name);
-    now[name] = onRequest[name] ?? now[name];
+    change(name, onRequest[name] ?? now[name]);
     return now[name];
   },
+  onChange: listener => changed.on(changedName => changedName === name && listener()),
 });
 
 export const location = permission('location');
@@ -42,7 +51,7 @@ export const fake = {
   /** What the user was asked for, in order. */
   requests: [] as Name[],
   set(name: Name, status: PermissionAnswer['status']): void {
-    now[name] = answer(status);
+    change(name, answer(status));
   },
   /** What the user will say when asked. */
   setReply(name: Name, status: PermissionAnswer['status']): void {

@@ -1,3 +1,5 @@
+import type { Unsubscribe } from './errors';
+
 export interface PermissionAnswer {
   granted: boolean;
   status: 'granted' | 'denied' | 'undetermined';
@@ -9,6 +11,8 @@ export interface Permission {
   /** Never asks the user. */
   get(): Promise<PermissionAnswer>;
   request(): Promise<PermissionAnswer>;
+  /** The user may change the answer in the browser's settings at any time; ask `get` for the new one. */
+  onChange(listener: () => void): Unsubscribe;
 }
 
 /** After a refusal only the browser's own settings for this site help. */
@@ -29,6 +33,14 @@ export const location: Permission = {
     const permission = await locationState();
     if (permission.state === 'prompt') await askForLocation(permission);
     return answer((await locationState()).state);
+  },
+  onChange(listener) {
+    const ended = new AbortController();
+    locationState().then(
+      permission => permission.addEventListener('change', () => listener(), { signal: ended.signal }),
+      error => console.warn('changes of the permission stay unseen', error),
+    );
+    return () => ended.abort();
   },
 };
 
@@ -57,6 +69,7 @@ async function askForMotion(): Promise<void> {
 const never: Permission = {
   get: async () => answer('denied'),
   request: async () => answer('denied'),
+  onChange: () => () => {},
 };
 
 export const backgroundLocation = never;

@@ -26,17 +26,25 @@ function pipe() {
 
 let toRuntime = pipe();
 let toMain = pipe();
+let failed = new Emitter<[string]>();
 
 /** Both runtimes share the test's thread: import the worker's file, and it answers. */
 export const fake = {
+  /** Ends the runtime as an error that escapes from it does. */
+  fail(reason: string) {
+    const told = failed;
+    fake.reset();
+    told.emit(reason);
+  },
   reset() {
     toRuntime = pipe();
     toMain = pipe();
+    failed = new Emitter();
   },
 };
 
 export function startRuntime(_name: 'nav', _create: () => Worker): Runtime {
-  return { post: toRuntime.post, onMessage: toMain.listen };
+  return { post: toRuntime.post, onMessage: toMain.listen, onFailure: failed.on };
 }
 
 export async function runtimeSide(): Promise<RuntimeSide> {

@@ -9,6 +9,8 @@ export interface Runtime {
   post(message: unknown): void;
   // biome-ignore lint/suspicious/noExplicitAny: each runtime has a protocol of its own
   onMessage(listener: (message: any) => void): Unsubscribe;
+  /** Its script did not arrive, or an error escaped from it. Told once: the runtime is ended, and nothing follows. */
+  onFailure(listener: (reason: string) => void): Unsubscribe;
 }
 
 /** The end inside the worker's file. */
@@ -27,10 +29,16 @@ export interface RuntimeSide {
 export function startRuntime(name: 'nav', create: () => Worker): Runtime {
   const worker = create();
   const listeners = new Emitter<[unknown]>();
+  const failed = new Emitter<[string]>();
   const { line, port } = openLine();
   // The worker's own queue would drop messages that come before its file has run.
   const { port1, port2 } = new MessageChannel();
-  worker.onerror = event => console.error(`runtime "${name}" failed: ${event.message}`);
+  worker.onerror = ({ message }) => {
+    worker.terminate();
+    port1.close();
+    // A script that doesn't arrive fails without a message.
+    failed.emit(`runtime "${name}" failed: ${message || 'its script did not arrive'}`);
+  };
   worker.postMessage({ messages: port2, line, port } satisfies Greeting, [port2, port]);
   return {
     post: message => port1.postMessage(message),
@@ -40,6 +48,7 @@ export function startRuntime(name: 'nav', create: () => Worker): Runtime {
       port1.onmessage ??= event => listeners.emit(event.data);
       return unsubscribe;
     },
+    onFailure: failed.on,
   };
 }
 
@@ -50,6 +59,8 @@ interface Greeting {
 }
 
 export function runtimeSide(): Promise<RuntimeSide> {
+  // A browser tells the page only of errors that no promise has caught.
+  globalThis.onunhandledrejection = ({ reason }) => reportError(reason);
   return new Promise(resolve => {
     globalThis.onmessage = ({ data }: MessageEvent<Greeting>) => {
       const { messages, line, port } = data;

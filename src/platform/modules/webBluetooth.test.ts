@@ -68,10 +68,14 @@ test('a picked device is reported, and connects without another choice', async (
   expect(bluetooth.requestDevice).toHaveBeenCalledOnce();
 });
 
-test('connects to a device that was allowed earlier, as soon as the browser has named it', async () => {
-  const { link, bluetooth, device } = createBrowser();
-  Object.assign(bluetooth, { getDevices: async () => [device] });
+test('looks for allowed devices by itself, and connects to one as soon as the browser has named it', async () => {
+  const { device, ...browser } = createBrowser();
+  const bluetooth = Object.assign(browser.bluetooth, { getDevices: async () => [device] });
+  const link = createWebBluetoothLink(bluetooth as unknown as Bluetooth);
+  const states: string[] = [];
+  link.addListener('onBluetoothState', ({ state }) => states.push(state));
   await link.connect(REQUEST);
+  expect(states).toEqual(['notDetermined', 'poweredOn']);
   expect(bluetooth.requestDevice).not.toHaveBeenCalled();
 });
 

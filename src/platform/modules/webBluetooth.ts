@@ -29,7 +29,8 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
   let available = true;
   let published: BluetoothState | null = null;
   let scan = 0;
-  let ready: Promise<void> | null = null;
+  /** Settled once the browser has named the devices it lets the page use. */
+  let ready: Promise<void>;
 
   /** Counts connects and disconnects: an older attempt stops when it changes. */
   let attempt = 0;
@@ -103,7 +104,7 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
   }
 
   async function findDevice({ id, profiles }: ConnectRequest): Promise<BluetoothDevice> {
-    await (ready ?? initialize());
+    await ready;
     const found = known.get(id);
     if (found) return found;
     const optionalServices = profiles.map(({ service }) => fullUuid(service));
@@ -186,6 +187,10 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
   bluetooth?.addEventListener?.('availabilitychanged', event =>
     setAvailable((event as Event & { value: boolean }).value),
   );
+  // At once: a remembered adapter connects by itself only where the browser lets the page use one.
+  ready = findAllowed();
+  // Whoever connects hears of it.
+  ready.catch(() => {});
 
   return {
     addListener: events.addListener,
