@@ -105,7 +105,10 @@ it('tells why the second runtime has ended', async () => {
       });
     return Promise.all([failureOf(), failureOf('missing.worker')]);
   });
-  expect(reasons).toEqual([expect.stringContaining('out of tune'), expect.stringContaining('did not arrive')]);
+  expect(reasons).toEqual([
+    expect.stringContaining('out of tune'),
+    expect.stringContaining('did not arrive'),
+  ]);
 });
 
 it('keeps a packaged asset as a file', async () => {

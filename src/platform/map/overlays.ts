@@ -100,7 +100,8 @@ export function createOverlays(
   };
 }
 
-function inPageOrder(layers: ReadonlyMap<Element, DeclaredLayer>): DeclaredLayer[] {
+/** What stands first in the page lies lowest. */
+export function inPageOrder(layers: ReadonlyMap<Element, DeclaredLayer>): DeclaredLayer[] {
   return [...layers]
     .sort(([a], [b]) => (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1))
     .map(([, layer]) => layer);
