@@ -76,6 +76,38 @@ it('moves a level by keys, and offers a view’s actions to keys and screen read
   ]);
 });
 
+it('speaks a language only with a voice for it, once the browser has named its voices', async () => {
+  const page = await browser.context.newPage();
+  await page.addInitScript(() => {
+    const voices: object[] = [];
+    Object.defineProperty(SpeechSynthesisUtterance.prototype, 'voice', { writable: true, value: null });
+    Object.assign(speechSynthesis, {
+      getVoices: () => voices,
+      speak(said: SpeechSynthesisUtterance) {
+        parts.tell('voice')(said.voice?.name);
+        said.dispatchEvent(new Event('end'));
+      },
+    });
+    setTimeout(() => {
+      voices.push({ lang: 'uk-UA', name: 'far away', localService: false });
+      voices.push({ lang: 'uk', name: 'on the phone', localService: true });
+      speechSynthesis.dispatchEvent(new Event('voiceschanged'));
+    }, 500);
+  });
+  await page.goto(server.url);
+  await page.evaluate(() => {
+    parts.say('Праворуч', 'uk-UA');
+    parts.say('Turn right', 'en-US');
+  });
+  await page.waitForFunction(() => parts.told.length > 2);
+  const [told, voices] = await page.evaluate(() => [
+    parts.told,
+    [parts.hasVoice('uk-UA'), parts.hasVoice('en-US')],
+  ]);
+  expect(told).toEqual([['voice', 'on the phone'], 'done', ['error', 'no voice for en-US']]);
+  expect(voices).toEqual([true, false]);
+});
+
 it('shows alerts one after the other; each ends once, and a question only by its buttons', async () => {
   await page.evaluate(() => {
     const { showAlert, tell } = parts;

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { Pressable, Text, View } from 'react-native';
 import { ActionView, FitText, LevelInput, pressPoint } from '../src/platform/controls';
 import { AlertHost, showAlert } from '../src/platform/dialogs';
+import { hasVoice, speak } from '../src/platform/sound';
 import { registerComponent, type ShownComponent, showComponent } from '../src/platform/tasks';
 
 const STREET = 'Академіка Глушка проспект';
@@ -65,7 +66,12 @@ function openWindow(width: number): ShownComponent {
   return showComponent('Street', body.appendChild(document.createElement('div')), { width });
 }
 
-const page = { told, tell, showAlert, openWindow };
+function say(text: string, language: 'uk-UA' | 'en-US') {
+  const [onDone, onStopped, onError] = ['done', 'stopped', 'error'].map(tell);
+  speak(text, { language, volume: 1, onDone: () => onDone(), onStopped: () => onStopped(), onError });
+}
+
+const page = { told, tell, showAlert, openWindow, say, hasVoice };
 
 declare global {
   var parts: typeof page;

@@ -94,6 +94,21 @@ it('sends requests and files to another origin, and its own address to nobody', 
   expect(kinds).toEqual(['network', 'abort', 'network', 'missing']);
 });
 
+it('knows which phone it is when the app starts', async () => {
+  const page = await browser.context.newPage();
+  await page.addInitScript(() => {
+    const { prototype } = (globalThis as unknown as { NavigatorUAData: { prototype: object } })
+      .NavigatorUAData;
+    const answer = { model: 'Pixel 7', platformVersion: '14' };
+    Object.assign(prototype, {
+      getHighEntropyValues: () => new Promise(resolve => setTimeout(resolve, 500, answer)),
+    });
+  });
+  await page.goto(server.url);
+  const details = await (await started(page)).evaluate(() => platform.deviceDetails);
+  expect(details).toEqual({ model: 'Pixel 7', osVersion: '14' });
+});
+
 it('tells why the second runtime has ended', async () => {
   const page = await started(await browser.open(server.url));
   const reasons = await page.evaluate(() => {
@@ -115,7 +130,8 @@ it('keeps a packaged asset as a file', async () => {
   const page = await started(await browser.open(server.url));
   const found = await page.evaluate(async () => {
     const { files } = platform;
-    const file = await files.assetFile('/page.js');
+    // The bundler gives a picture's address with its size.
+    const file = await files.assetFile({ uri: '/page.js', width: 40, height: 40 });
     const missing = await files.assetFile('/missing.mp3').catch(error => [error.kind, error.status]);
     return [files.readText(file!) === (await (await fetch('/page.js')).text()), missing];
   });

@@ -14,15 +14,15 @@ const PAGE = 'index.html';
  * build.json, by which running apps find out that there is a newer build. Run again, it does the same again.
  *
  * @param {string} folder The exported app.
- * @param {{ message?: string | null }} [options] What the update brings, for the user.
+ * @param {{ message?: string | null }} [options] What the update brings: the title of the last commit, unless given.
  */
-export function writeServiceWorker(folder, { message = null } = {}) {
+export function writeServiceWorker(folder, { message = lastCommit('%s') } = {}) {
   const page = join(folder, PAGE);
   const html = readFileSync(page, 'utf8').replace(/\s*<meta name="build"[^>]*>/, '');
   writeFileSync(page, html);
 
   const build = { id: idOf(checksums(folder)), createdAt: new Date().toISOString(), message };
-  const running = JSON.stringify({ ...build, commit: commitOf() });
+  const running = JSON.stringify({ ...build, commit: lastCommit('%h') });
   const meta = `<meta name="build" content="${escapeAttribute(running)}" />`;
   writeFileSync(
     page,
@@ -54,9 +54,11 @@ function idOf(files) {
   return createHash('sha256').update(JSON.stringify(files)).digest('hex').slice(0, 12);
 }
 
-/** Seven hex digits of the sources' commit; null outside a clone. */
-function commitOf() {
-  const { status, stdout } = spawnSync('git', ['rev-parse', '--short=7', 'HEAD'], { encoding: 'utf8' });
+/** What git's format gives of the sources' commit; null outside a clone. */
+function lastCommit(format) {
+  const { status, stdout } = spawnSync('git', ['log', '-1', '--abbrev=7', `--format=${format}`], {
+    encoding: 'utf8',
+  });
   return status === 0 ? stdout.trim() : null;
 }
 

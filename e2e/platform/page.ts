@@ -1,4 +1,5 @@
 // A page with nothing but the platform layer, for the tests. The app's own bundle does not contain it.
+import { deviceDetails } from '../../src/platform/deviceDetails';
 import * as downloads from '../../src/platform/downloads';
 import * as files from '../../src/platform/files';
 import * as http from '../../src/platform/http';
@@ -11,7 +12,7 @@ import { start } from '../../src/platform/start';
 import { updates } from '../../src/platform/updates';
 
 const layer = {
-  ...{ downloads, files, graphBytes, http, keyValue, reports, secure, updates },
+  ...{ deviceDetails, downloads, files, graphBytes, http, keyValue, reports, secure, updates },
   startRuntime: (file = 'echo.worker') =>
     startRuntime('nav', () => new Worker(new URL(`./${file}`, window.location.href))),
 };

@@ -25,6 +25,7 @@ export const device: Device = { ...PHONE };
 export const build = {
   version: '1.0.0' as string | null,
   commit: 'test',
+  platform: 'android' as 'android' | 'ios' | 'web',
   extra: (key: string): unknown => extras[key],
 };
 
@@ -38,6 +39,9 @@ export const fake = {
   setDevice(change: Partial<Device>): void {
     Object.assign(device, change);
   },
+  setPlatform(platform: typeof build.platform): void {
+    build.platform = platform;
+  },
   setExtras(next: Record<string, unknown>): void {
     extras = next;
   },
@@ -47,6 +51,7 @@ export const fake = {
   },
   reset(): void {
     Object.assign(device, PHONE);
+    build.platform = 'android';
     extras = {};
     fake.setLanguages('uk');
   },

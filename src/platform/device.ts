@@ -1,6 +1,7 @@
 import Constants from 'expo-constants';
 import { useSyncExternalStore } from 'react';
 import { Emitter } from './emitter';
+import { deviceDetails, os } from './deviceDetails';
 import { runningBuild } from './runningBuild';
 
 export interface Device {
@@ -19,37 +20,18 @@ export interface Device {
   turnsMap: boolean;
 }
 
-/** What Chromium tells of the device; other browsers only have the user agent's text. */
-interface UserAgentData {
-  platform: string;
-  getHighEntropyValues(names: string[]): Promise<{ model?: string; platformVersion?: string }>;
-}
-
-const agent = (navigator as { userAgentData?: UserAgentData }).userAgentData;
-const os = agent?.platform || osInText(navigator.userAgent);
-
 export const device: Device = {
   real: os === 'Android' || os === 'iOS',
-  modelId: null,
-  modelName: null,
+  modelId: deviceDetails.model,
+  modelName: deviceDetails.model,
   manufacturer: null,
   os,
-  osVersion: null,
+  osVersion: deviceDetails.osVersion,
   apiLevel: null,
   blurs: CSS.supports('backdrop-filter', 'blur(1px)') || CSS.supports('-webkit-backdrop-filter', 'blur(1px)'),
   // The page turns with the phone, and MapLibre misplaces touches in a turned box.
   turnsMap: false,
 };
-
-// The browser answers within milliseconds, long before anyone asks for these.
-agent?.getHighEntropyValues(['model', 'platformVersion']).then(
-  ({ model, platformVersion }) => {
-    device.modelId = model || null;
-    device.modelName = model || null;
-    device.osVersion = platformVersion || null;
-  },
-  error => console.warn('no device details', error),
-);
 
 const config = Constants.expoConfig;
 
@@ -57,9 +39,10 @@ export const build = {
   version: config?.version ?? null,
   /** Of the sources, seven hex digits. */
   commit: runningBuild?.commit ?? 'unknown',
+  platform: 'web' as 'android' | 'ios' | 'web',
   /** Configuration of the build. Maps come from where the app came from, unless the build names a server. */
   extra(key: string): unknown {
-    return config?.extra?.[key] ?? (key === 'updatesOrigin' ? location.origin : undefined);
+    return config?.extra?.[key] || (key === 'updatesOrigin' ? location.origin : undefined);
   },
 };
 
@@ -89,10 +72,4 @@ export function useLocales(): Locale[] {
 
 function readLocales(): Locale[] {
   return navigator.languages.map(tag => ({ languageCode: tag.split('-')[0] }));
-}
-
-function osInText(text: string): string {
-  if (/Android/.test(text)) return 'Android';
-  if (/iPhone|iPad/.test(text)) return 'iOS';
-  return /Windows|Mac OS|Linux/.exec(text)?.[0] ?? 'unknown';
 }

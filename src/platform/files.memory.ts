@@ -9,7 +9,7 @@ export { cacheUri, documentsUri, pathOf } from './store/syncFiles';
 let disk = new MemoryDisk();
 /** The store itself, for the other twins. */
 export let store = new FileStore(disk);
-const assets = new Map<number | string, Uri>();
+const assets = new Map<unknown, Uri>();
 
 /** The same file store as on the device, over memory. */
 export const fake = {
@@ -20,7 +20,7 @@ export const fake = {
     disk.capacity = disk.used() + bytes;
   },
   /** Makes `assetFile` give this file for a packaged asset. */
-  setAsset(asset: number | string, file: Uri) {
+  setAsset(asset: unknown, file: Uri) {
     assets.set(asset, file);
   },
   /** Ends the app as the system would: open files are gone, finished writes stay. */
@@ -70,7 +70,7 @@ export async function readAsync(uri: Uri, offset: number, length: number): Promi
   return store.readAt(pathOf(uri), offset, length).slice().buffer;
 }
 
-export async function assetFile(asset: number | string): Promise<Uri | null> {
+export async function assetFile(asset: unknown): Promise<Uri | null> {
   const file = assets.get(asset) ?? null;
   if (file && !exists(file)) throw new PlatformError('missing', `no file ${file}`);
   return file;

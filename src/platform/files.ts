@@ -37,14 +37,16 @@ export function readAsync(uri: Uri, offset: number, length: number): Promise<Arr
   return ask('readAt', [pathOf(uri), offset, length]);
 }
 
-/** A packaged asset as a local file; null when there is none. The bundler gives the asset's address. */
-export async function assetFile(asset: number | string): Promise<Uri | null> {
-  if (typeof asset === 'number') return null;
+/** A packaged asset, as `require` gives it, as a local file; null when there is none. */
+export async function assetFile(asset: unknown): Promise<Uri | null> {
+  // The bundler gives the asset's address, and that of a picture with its size.
+  const address = (asset as { uri?: string } | null)?.uri ?? asset;
+  if (typeof address !== 'string') return null;
   const folder = `${cacheUri}/assets`;
-  const file = `${folder}/${encodeURIComponent(asset.replaceAll('/', '_'))}`;
+  const file = `${folder}/${encodeURIComponent(address.replaceAll('/', '_'))}`;
   if (exists(file)) return file;
   makeFolder(folder);
-  const url = new URL(asset, location.origin).href;
+  const url = new URL(address, location.origin).href;
   await ask('receive', [{ url, path: pathOf(file), headers: {}, from: null }]);
   return file;
 }

@@ -8,11 +8,14 @@ export type { AudioMode, Player, SpeechOptions };
 let spoken: SpeechOptions[] = [];
 let players: { clip: number; finish(): void }[] = [];
 let refusal: Error | null = null;
+let voices: SpeechOptions['language'][] = [];
 
 export function speak(text: string, options: SpeechOptions): void {
   fake.calls.push(['speak', text]);
   spoken.push(options);
 }
+
+export const hasVoice = (language: SpeechOptions['language']) => voices.includes(language);
 
 export function stopSpeaking(): void {
   fake.calls.push(['stopSpeaking']);
@@ -57,6 +60,10 @@ export const fake = {
     for (const player of ended) player.finish();
   },
   sounding: () => players.map(({ clip }) => clip),
+  /** The languages that the device itself speaks; none at first. */
+  setVoices(...languages: SpeechOptions['language'][]): void {
+    voices = languages;
+  },
   /** Makes every `play` reject with this. */
   refusePlay(error: Error | null): void {
     refusal = error;
@@ -66,5 +73,6 @@ export const fake = {
     spoken = [];
     players = [];
     refusal = null;
+    voices = [];
   },
 };

@@ -11,8 +11,15 @@ export interface SpeechOptions {
   onError(message: string): void;
 }
 
-// The browser gathers its voices when somebody first asks for them, and answers with none until it has.
-globalThis.speechSynthesis?.getVoices();
+/** A browser that has named no voice by then has none. */
+const VOICES_MS = 3000;
+
+/** Settled once the browser has named its voices: it gathers them when somebody first asks, and has none until then. */
+const voicesGathered = new Promise<void>(resolve => {
+  if (allVoices().length > 0) return resolve();
+  globalThis.speechSynthesis?.addEventListener('voiceschanged', () => resolve(), { once: true });
+  setTimeout(resolve, VOICES_MS);
+});
 
 /** Chromium forgets the events of an utterance that nothing holds. */
 const speaking = new Set<SpeechSynthesisUtterance>();
@@ -24,7 +31,6 @@ export function speak(text: string, { language, volume, onDone, onStopped, onErr
   const utterance = new SpeechSynthesisUtterance(text);
   utterance.lang = language;
   utterance.volume = volume;
-  utterance.voice = voiceFor(language);
   const end = (report: () => void) => {
     if (speaking.delete(utterance)) report();
   };
@@ -32,7 +38,20 @@ export function speak(text: string, { language, volume, onDone, onStopped, onErr
   utterance.onerror = ({ error }) =>
     end(error === 'canceled' || error === 'interrupted' ? onStopped : () => onError(error));
   speaking.add(utterance);
-  speechSynthesis.speak(utterance);
+  const say = () => {
+    if (stopped.has(utterance)) return end(onStopped);
+    const [voice] = voicesFor(language);
+    // Left to itself the browser reads the text with a voice of another language.
+    if (!voice) return end(() => onError(`no voice for ${language}`));
+    utterance.voice = voice;
+    speechSynthesis.speak(utterance);
+  };
+  voicesGathered.then(say);
+}
+
+/** Whether the device itself speaks the language, with or without a network. */
+export function hasVoice(language: SpeechOptions['language']): boolean {
+  return voicesFor(language).some(voice => voice.localService);
 }
 
 export function stopSpeaking(): void {
@@ -40,10 +59,18 @@ export function stopSpeaking(): void {
   speechSynthesis.cancel();
 }
 
-/** Voices on the device first: the others need a network. */
-function voiceFor(language: string): SpeechSynthesisVoice | null {
-  const voices = speechSynthesis.getVoices().filter(voice => voice.lang.replace('_', '-') === language);
-  return voices.find(voice => voice.localService) ?? voices[0] ?? null;
+/** The best first: voices on the device, since the others need a network, and those of the very country. */
+function voicesFor(language: string): SpeechSynthesisVoice[] {
+  const tagOf = (voice: SpeechSynthesisVoice) => voice.lang.replace('_', '-');
+  const rank = (voice: SpeechSynthesisVoice) =>
+    2 * Number(voice.localService) + Number(tagOf(voice) === language);
+  return allVoices()
+    .filter(voice => tagOf(voice).split('-')[0] === language.split('-')[0])
+    .sort((a, b) => rank(b) - rank(a));
+}
+
+function allVoices(): SpeechSynthesisVoice[] {
+  return globalThis.speechSynthesis?.getVoices() ?? [];
 }
 
 export interface AudioMode {

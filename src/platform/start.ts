@@ -1,3 +1,4 @@
+import { readDeviceDetails } from './deviceDetails';
 import { openKeyValue } from './keyValue';
 import { loadLibraries } from './libraries';
 import { type Problem, showProblem, showStartProblem, watchForBlankPage } from './problem';
@@ -19,7 +20,7 @@ export async function start(): Promise<void> {
       return await end('elsewhere');
     }
     await isolate();
-    const opened = openStore(stop);
+    const opened = Promise.all([openStore(stop), readDeviceDetails()]);
     loadLibraries();
     await opened;
     openKeyValue();
