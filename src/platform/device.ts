@@ -1,7 +1,7 @@
 import Constants from 'expo-constants';
 import { useSyncExternalStore } from 'react';
+import { deviceDetails, isPhone, os } from './deviceDetails';
 import { Emitter } from './emitter';
-import { deviceDetails, os } from './deviceDetails';
 import { runningBuild } from './runningBuild';
 
 export interface Device {
@@ -21,7 +21,7 @@ export interface Device {
 }
 
 export const device: Device = {
-  real: os === 'Android' || os === 'iOS',
+  real: isPhone,
   modelId: deviceDetails.model,
   modelName: deviceDetails.model,
   manufacturer: null,

@@ -8,6 +8,8 @@ const agent = (navigator as { userAgentData?: UserAgentData }).userAgentData;
 
 export const os = agent?.platform || osInText(navigator.userAgent);
 
+export const isPhone = os === 'Android' || os === 'iOS';
+
 /** Filled by `readDeviceDetails`. */
 export const deviceDetails = { model: null as string | null, osVersion: null as string | null };
 

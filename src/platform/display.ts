@@ -1,26 +1,13 @@
 import { useFonts as useExpoFonts } from 'expo-font';
-import { useSyncExternalStore } from 'react';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useContext, useSyncExternalStore } from 'react';
 import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
 import { remember } from './remember';
+import { type Insets, spaceOf, WindowContext, type WindowSize } from './windowSpace';
+
+export type { Insets, WindowSize };
 
 export type ColorScheme = 'light' | 'dark';
-
-export interface WindowSize {
-  /** Points. */
-  width: number;
-  height: number;
-  /** The user's text size, 1 for the usual one. */
-  fontScale: number;
-}
-
-export interface Insets {
-  top: number;
-  right: number;
-  bottom: number;
-  left: number;
-}
 
 const systemDark = window.matchMedia('(prefers-color-scheme: dark)');
 const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
@@ -69,41 +56,10 @@ systemDark.addEventListener('change', () => {
   if (forcedScheme === null) publishScheme();
 });
 
-const windowChanged = new Emitter();
-let windowSize: WindowSize | null = null;
-
+/** Of the window in which the component is drawn, which may be the car's. */
 export function useWindow(): WindowSize {
-  return useSyncExternalStore(windowChanged.on, getWindow);
-}
-
-function getWindow(): WindowSize {
-  windowSize ??= watchWindow();
-  return windowSize;
-}
-
-function watchWindow(): WindowSize {
-  // As wide as the user's text size makes one unit of the page's text, so it reports every change of it.
-  const ruler = document.createElement('div');
-  ruler.style.cssText =
-    'position:fixed;visibility:hidden;pointer-events:none;height:0;width:calc(env(preferred-text-scale, 1) * 1rem)';
-  document.body.appendChild(ruler);
-  const measure = (): WindowSize => ({
-    // The page's own size: the keyboard and a pinch leave it alone.
-    width: document.documentElement.clientWidth,
-    height: document.documentElement.clientHeight,
-    fontScale: ruler.getBoundingClientRect().width / 16 || 1,
-  });
-  const update = () => {
-    const next = measure();
-    const now = windowSize;
-    if (now && now.width === next.width && now.height === next.height && now.fontScale === next.fontScale)
-      return;
-    windowSize = next;
-    windowChanged.emit();
-  };
-  window.addEventListener('resize', update);
-  new ResizeObserver(update).observe(ruler);
-  return measure();
+  const { onChange, getSize } = spaceOf(useContext(WindowContext));
+  return useSyncExternalStore(onChange, getSize);
 }
 
 /** Device pixels per point. */
@@ -111,8 +67,10 @@ export function pixelRatio(): number {
   return window.devicePixelRatio || 1;
 }
 
+/** Of the same window. */
 export function useInsets(): Insets {
-  return useSafeAreaInsets();
+  const { onChange, getInsets } = spaceOf(useContext(WindowContext));
+  return useSyncExternalStore(onChange, getInsets);
 }
 
 export async function isReduceMotion(): Promise<boolean> {

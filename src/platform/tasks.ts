@@ -1,5 +1,6 @@
 import { type ComponentType, createElement, type ReactElement } from 'react';
 import * as ReactNative from 'react-native';
+import { WindowContext } from './windowSpace';
 
 type Task = (data: Record<string, unknown>) => Promise<void>;
 
@@ -33,23 +34,17 @@ const { render } = ReactNative as unknown as {
   render(element: ReactElement, host: Element): { render(element: ReactElement): void; unmount(): void };
 };
 
-/** Draws a component in an element, which may lie in another window of the page. */
+/** Draws a component in an element, which may lie in another window of the app. */
 export function showComponent(name: string, host: unknown, props: object): ShownComponent {
   const component = registered(components, name);
   const element = host as Element;
-  if (element.ownerDocument !== document) copyStyles(element.ownerDocument);
-  const root = render(createElement(component, props), element);
+  const value = element.ownerDocument.defaultView ?? window;
+  const draw = (next: object) => createElement(WindowContext, { value }, createElement(component, next));
+  const root = render(draw(props), element);
   return {
-    update: next => root.render(createElement(component, next)),
+    update: next => root.render(draw(next)),
     remove: () => root.unmount(),
   };
-}
-
-/** Fonts and the few styles that react-native-web doesn't keep itself. */
-function copyStyles(to: Document): void {
-  for (const style of document.querySelectorAll('style:not(#react-native-stylesheet)')) {
-    to.head.appendChild(to.importNode(style, true));
-  }
 }
 
 function registered<Value>(all: ReadonlyMap<string, Value>, name: string): Value {

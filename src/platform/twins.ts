@@ -7,6 +7,7 @@ type Serves<Module, Twin extends Module> = Twin;
 export type Twins = [
   Serves<typeof import('./appState'), typeof import('./appState.memory')>,
   Serves<typeof import('./awake'), typeof import('./awake.memory')>,
+  Serves<typeof import('./carWindow'), typeof import('./carWindow.memory')>,
   Serves<typeof import('./clock'), typeof import('./clock.memory')>,
   Serves<typeof import('./compass'), typeof import('./compass.memory')>,
   Serves<typeof import('./controls'), typeof import('./controls.memory')>,
