@@ -38,16 +38,42 @@ it('shrinks a text just enough for its line', async () => {
   expect(Math.max(...free)).toBeLessThan(10);
 });
 
-it('draws a component in another window of the page', async () => {
-  const opening = browser.context.waitForEvent('page');
-  const shown = await page.evaluateHandle(() => parts.openWindow(250));
-  const street = (await opening).getByText('Академіка');
+it('shrinks the texts of a group alike', async () => {
+  const sizes = ['Світла', 'Темна', 'Як у системі телефона'].map(label =>
+    page.getByText(label).evaluate(text => getComputedStyle(text).fontSize),
+  );
+  const [first, ...others] = await Promise.all(sizes);
+  expect(Number.parseFloat(first)).toBeLessThan(11);
+  expect(others).toEqual([first, first]);
+});
+
+it('draws in a window of its own for the car, which ends with the app', async () => {
+  const open = async () => {
+    const opening = browser.context.waitForEvent('page');
+    const shown = await page.evaluateHandle(() => parts.openCar(250));
+    return { shown, car: await opening };
+  };
+  const { shown, car } = await open();
+  const street = car.getByText('Академіка');
   const fontSize = () => street.evaluate(text => Number.parseFloat(getComputedStyle(text).fontSize));
   await expect.poll(fontSize).toBeLessThan(20);
   await shown.evaluate(component => component.update({ width: 900 }));
   await expect.poll(fontSize).toBe(30);
-  await shown.evaluate(component => component.remove());
-  await street.waitFor({ state: 'detached' });
+  await car.getByText('600 × 400, 0').waitFor();
+  await car.setViewportSize({ width: 800, height: 480 });
+  await car.getByText('800 × 480, 0').waitFor();
+  expect(await shown.evaluate(({ car }) => car.getSize().width)).toBe(800);
+
+  const gone = car.waitForEvent('close');
+  // The user loads it anew.
+  await car.evaluate(() => location.reload()).catch(() => {});
+  await gone;
+  expect(await told()).toEqual(['closed']);
+
+  const second = (await open()).car;
+  const left = second.waitForEvent('close');
+  await page.reload();
+  await left;
 });
 
 it('tells where a view was pressed, whatever its child and its drawn size', async () => {
@@ -60,14 +86,32 @@ it('tells where a view was pressed, whatever its child and its drawn size', asyn
   ]);
   await button.click({ position: { x: 10, y: 5 } });
   expect(await told()).toEqual([['point', { x: 20, y: 10 }]]);
+  await button.click({ position: { x: 10, y: 5 }, delay: 700 });
+  expect(await told()).toEqual([['long', { x: 20, y: 10 }]]);
 });
 
-it('moves a level by keys, and offers a view’s actions to keys and screen readers', async () => {
-  await page.getByRole('slider').press('ArrowRight');
-  expect(await told()).toEqual([
-    ['change', 6],
-    ['release', 6],
-  ]);
+it('tells of every release of a level once, also where the thumb lay before', async () => {
+  const slider = page.getByRole('slider');
+  const { x, y, width, height } = (await slider.boundingBox())!;
+  const releases = async () => (await told()).filter(entry => String(entry).startsWith('release'));
+  const drag = async (...levels: number[]) => {
+    for (const [step, level] of levels.entries()) {
+      // The thumb is 16 points wide.
+      await page.mouse.move(x + 8 + ((width - 16) * level) / 10, y + height / 2);
+      if (step === 0) await page.mouse.down();
+    }
+    await page.mouse.up();
+    await page.waitForTimeout(200);
+    return releases();
+  };
+  expect(await drag(5, 8, 5)).toEqual([['release', 5]]);
+  expect(await drag(5)).toEqual([['release', 5]]);
+  expect(await drag(5, 8)).toEqual([['release', 8]]);
+  await slider.press('ArrowRight');
+  expect(await releases()).toEqual([['release', 9]]);
+});
+
+it('offers a view’s actions to keys and screen readers', async () => {
   await page.getByLabel('Stop').press('ArrowDown');
   await page.getByRole('button', { name: 'Move up' }).dispatchEvent('click');
   expect(await told()).toEqual([
@@ -123,6 +167,12 @@ it('shows alerts one after the other; each ends once, and a question only by its
   await title('Delete the trip?').waitFor();
   await page.getByRole('button', { name: 'Delete' }).click();
   await title('Saved').waitFor();
+  const textSize = () => title('Saved').evaluate(text => getComputedStyle(text).fontSize);
+  expect(await textSize()).toBe('18px');
+  await page.evaluate(() => {
+    document.documentElement.style.fontSize = '24px';
+  });
+  expect(await textSize()).toBe('27px');
   await page.keyboard.press('Escape');
   await title('Saved').waitFor({ state: 'detached' });
   expect(await told()).toEqual(['delete', 'left']);

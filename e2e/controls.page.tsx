@@ -1,8 +1,10 @@
 // A page with the layer's own controls and dialogs, driven by the tests.
 import { createRoot } from 'react-dom/client';
 import { Pressable, Text, View } from 'react-native';
-import { ActionView, FitText, LevelInput, pressPoint } from '../src/platform/controls';
+import { type CarWindow, openCarWindow } from '../src/platform/carWindow';
+import { ActionView, FitGroup, FitText, LevelInput, pressPoint } from '../src/platform/controls';
 import { AlertHost, showAlert } from '../src/platform/dialogs';
+import { useInsets, useWindow } from '../src/platform/display';
 import { hasVoice, speak } from '../src/platform/sound';
 import { registerComponent, type ShownComponent, showComponent } from '../src/platform/tasks';
 
@@ -29,9 +31,19 @@ function Page() {
         aria-label="Place"
         style={{ width: 100, height: 60, transform: [{ scale: 0.5 }] }}
         onPress={event => tell('point')(pressPoint(event))}
+        onLongPress={event => tell('long')(pressPoint(event))}
       >
         <Text style={{ margin: 20 }}>Inside</Text>
       </Pressable>
+      <View style={{ flexDirection: 'row' }}>
+        <FitGroup>
+          {['Світла', 'Темна', 'Як у системі телефона'].map(label => (
+            <View key={label} style={{ width: 100 }}>
+              <FitText>{label}</FitText>
+            </View>
+          ))}
+        </FitGroup>
+      </View>
       <LevelInput
         value={5}
         min={0}
@@ -54,16 +66,27 @@ function Page() {
   );
 }
 
-registerComponent('Street', ({ width }: { width: number }) => (
-  <View style={{ width }}>
-    <FitText style={{ fontSize: 30 }}>{STREET}</FitText>
-  </View>
-));
+function CarStreet({ width }: { width: number }) {
+  const size = useWindow();
+  const { bottom } = useInsets();
+  return (
+    <View style={{ width }}>
+      <FitText style={{ fontSize: 30 }}>{STREET}</FitText>
+      <Text>{`${size.width} × ${size.height}, ${bottom}`}</Text>
+    </View>
+  );
+}
+registerComponent('Street', CarStreet);
 
-/** Opens another window, as for the car's screen, and draws the street in it. */
-function openWindow(width: number): ShownComponent {
-  const { body } = window.open('about:blank', 'other', 'popup')!.document;
-  return showComponent('Street', body.appendChild(document.createElement('div')), { width });
+/** Draws the street in a window as for the car's screen. */
+function openCar(width: number): ShownComponent & { car: CarWindow } {
+  const car = openCarWindow!({ title: 'Car', width: 600, height: 400 });
+  const shown = showComponent('Street', car.host, { width });
+  car.onClosed(() => {
+    tell('closed')();
+    shown.remove();
+  });
+  return { ...shown, car };
 }
 
 function say(text: string, language: 'uk-UA' | 'en-US') {
@@ -71,7 +94,7 @@ function say(text: string, language: 'uk-UA' | 'en-US') {
   speak(text, { language, volume: 1, onDone: () => onDone(), onStopped: () => onStopped(), onError });
 }
 
-const page = { told, tell, showAlert, openWindow, say, hasVoice };
+const page = { told, tell, showAlert, openCar, say, hasVoice };
 
 declare global {
   var parts: typeof page;

@@ -1,7 +1,10 @@
+import type { ReactNode } from 'react';
 import type { GestureResponderEvent, TextProps, ViewProps } from 'react-native';
 import type { LevelInputProps, NamedAction } from './controls';
 
 export type { LevelInputProps, NamedAction };
+
+export const FitGroup = ({ children }: { children: ReactNode }) => <>{children}</>;
 
 export const FitText = ({ children }: TextProps & { lines?: number }) => <>{children}</>;
 

@@ -1,4 +1,12 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import {
   type GestureResponderEvent,
   StyleSheet,
@@ -14,34 +22,84 @@ const FIT_STEPS = 6;
 /** Browsers lay out in steps of this many points. */
 const LAYOUT_STEP = 1 / 64;
 
+/** A text on the page, and what it should fit. */
+interface FittedText {
+  element: HTMLElement;
+  /** Points, when it need not shrink. */
+  fontSize: number;
+  lines: number;
+}
+
+const FitGroupContext = createContext<ReturnType<typeof createFitGroup> | null>(null);
+
+/** Its `FitText`s shrink alike: by as much as the one that needs it most. */
+export function FitGroup({ children }: { children: ReactNode }) {
+  const [group] = useState(createFitGroup);
+  return <FitGroupContext value={group}>{children}</FitGroupContext>;
+}
+
+function createFitGroup() {
+  const texts = new Map<HTMLElement, FittedText>();
+  let planned = false;
+  return {
+    /** Once for all texts that change in this turn, and still before the page is drawn. */
+    fit(text: FittedText) {
+      texts.set(text.element, text);
+      if (planned) return;
+      planned = true;
+      queueMicrotask(() => {
+        planned = false;
+        shrink([...texts.values()]);
+      });
+    },
+    leave: (element: HTMLElement) => texts.delete(element),
+  };
+}
+
 /** Text that shrinks until it fits its lines, to half its size at least. */
 export function FitText({ lines = 1, ...props }: TextProps & { lines?: number }) {
   const text = useRef<Text>(null);
-  const fontSize = useRef(DEFAULT_FONT_SIZE);
-  fontSize.current = StyleSheet.flatten(props.style)?.fontSize ?? DEFAULT_FONT_SIZE;
+  const group = useContext(FitGroupContext);
+  const fontSize = StyleSheet.flatten(props.style)?.fontSize ?? DEFAULT_FONT_SIZE;
+  const fit = useRef(() => {});
 
-  useLayoutEffect(() => shrink(elementOf(text.current), fontSize.current, lines));
+  // At every drawing, since it may have brought other words.
+  useLayoutEffect(() => {
+    const element = elementOf(text.current);
+    if (!element) return;
+    const fitted = { element, fontSize, lines };
+    fit.current = () => (group ? group.fit(fitted) : shrink([fitted]));
+    fit.current();
+  });
 
   useEffect(() => {
     const element = elementOf(text.current);
     if (!element) return;
-    const observer = new ResizeObserver(() => shrink(element, fontSize.current, lines));
+    const observer = new ResizeObserver(() => fit.current());
     observer.observe(element);
-    return () => observer.disconnect();
-  }, [lines]);
+    return () => {
+      observer.disconnect();
+      group?.leave(element);
+    };
+  }, [group]);
 
   return <Text {...props} ref={text} numberOfLines={lines} />;
 }
 
-function shrink(element: HTMLElement | null, fontSize: number, lines: number): void {
-  if (!element) return;
+function shrink(texts: FittedText[]): void {
+  const share = Math.min(...texts.map(fittingShare));
+  for (const { element, fontSize } of texts) element.style.fontSize = `${fontSize * share}px`;
+}
+
+/** The largest share of its size, down to a half, at which a text fits. */
+function fittingShare({ element, fontSize, lines }: FittedText): number {
   const fitsAt = (share: number) => {
     element.style.fontSize = `${fontSize * share}px`;
     if (lines === 1) return fitsLine(element);
     // Letters may reach out of a low last line, but never by half a line.
     return element.scrollHeight < element.clientHeight + fontSize / 2;
   };
-  if (fitsAt(1)) return;
+  if (fitsAt(1)) return 1;
   let fitting = SMALLEST_FIT;
   let tooLarge = 1;
   for (let step = 0; step < FIT_STEPS; step++) {
@@ -49,7 +107,7 @@ function shrink(element: HTMLElement | null, fontSize: number, lines: number): v
     if (fitsAt(middle)) fitting = middle;
     else tooLarge = middle;
   }
-  fitsAt(fitting);
+  return fitting;
 }
 
 /** A browser cuts a text that is a fraction of a point too wide; `scrollWidth` knows only whole ones. */
@@ -66,6 +124,9 @@ function fitsLine(element: HTMLElement): boolean {
   const room = Number.parseFloat(width) - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
   return !(textWidth / drawnSize > room + LAYOUT_STEP);
 }
+
+/** After a tap the browser moves the thumb only when the finger has long left. */
+const CHANGE_FOLLOWS_MS = 100;
 
 export interface LevelInputProps {
   value: number;
@@ -90,13 +151,38 @@ export function LevelInput({ value, min, max, stops, label, color, onChange, onR
     if (input.current && input.current.valueAsNumber !== value) input.current.value = String(value);
   }, [value]);
 
-  // React's onChange reports every movement; letting go is the browser's own "change".
+  // React's onChange reports every movement. Letting go is the browser's own "change", which follows the finger's
+  // end, but not when the thumb lies where it lay before.
   useEffect(() => {
     const element = input.current;
     if (!element) return;
-    const letGo = () => release.current(element.valueAsNumber);
-    element.addEventListener('change', letGo);
-    return () => element.removeEventListener('change', letGo);
+    const ended = new AbortController();
+    const { signal } = ended;
+    let held = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const letGo = () => {
+      clearTimeout(timer);
+      release.current(element.valueAsNumber);
+    };
+    const lift = ({ type }: Event) => {
+      if (held && type === 'pointerup') timer = setTimeout(letGo, CHANGE_FOLLOWS_MS);
+      held = false;
+    };
+    element.addEventListener('change', letGo, { signal });
+    element.addEventListener(
+      'pointerdown',
+      () => {
+        held = true;
+      },
+      { signal },
+    );
+    // The finger may end anywhere; taken for a scroll it leaves the thumb alone.
+    for (const end of ['pointerup', 'pointercancel'])
+      element.ownerDocument.addEventListener(end, lift, { signal });
+    return () => {
+      clearTimeout(timer);
+      ended.abort();
+    };
   }, []);
 
   return (
@@ -165,16 +251,18 @@ export function closeKeyboard(): void {
 
 /** Where a press hit the pressed view, in points from its corner; a press by key counts as its middle. */
 export function pressPoint(event: GestureResponderEvent): { x: number; y: number } {
-  // A key's press comes as the browser's own event, without the view that listens.
-  const { currentTarget, target, nativeEvent } = event as unknown as Event & { nativeEvent?: MouseEvent };
-  const view = (nativeEvent ? currentTarget : target) as HTMLElement;
-  if (!nativeEvent?.detail) return { x: view.offsetWidth / 2, y: view.offsetHeight / 2 };
-  const box = view.getBoundingClientRect();
-  // The box is as drawn; a pressed button may be drawn smaller than it is.
-  return {
-    x: ((nativeEvent.clientX - box.left) * view.offsetWidth) / box.width,
-    y: ((nativeEvent.clientY - box.top) * view.offsetHeight) / box.height,
+  // A tap is the browser's click, a long press the touch itself. A key's press comes as the browser's own event,
+  // without the view that listens.
+  const { currentTarget, target, nativeEvent } = event as unknown as Event & {
+    nativeEvent?: MouseEvent | { locationX: number; locationY: number };
   };
+  const view = (nativeEvent ? currentTarget : target) as HTMLElement;
+  const box = view.getBoundingClientRect();
+  let [x, y] = [box.width / 2, box.height / 2];
+  if (nativeEvent && 'locationX' in nativeEvent) [x, y] = [nativeEvent.locationX, nativeEvent.locationY];
+  else if (nativeEvent?.detail) [x, y] = [nativeEvent.clientX - box.left, nativeEvent.clientY - box.top];
+  // The box is as drawn; a pressed button may be drawn smaller than it is.
+  return { x: (x * view.offsetWidth) / box.width, y: (y * view.offsetHeight) / box.height };
 }
 
 /** Here react-native's components are elements of a page, maybe in another window. */

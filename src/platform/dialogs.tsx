@@ -98,20 +98,23 @@ function AlertDialog({ alert, close }: { alert: Alert; close(action?: () => void
   );
 }
 
+// Lengths of text count in --pt, a point at the user's text size.
 const STYLE = `
-.alert { width: min(320px, calc(100vw - 48px)); max-height: calc(100dvh - 48px); box-sizing: border-box; margin: auto;
-  padding: 0; border: 0; border-radius: 24px; font: 400 15px/1.4 Onest_400Regular, system-ui, sans-serif;
+.alert { --pt: calc(env(preferred-text-scale, 1) * 1rem / 16); width: min(320 * var(--pt), 100vw - 48px);
+  max-height: calc(100dvh - 48px); box-sizing: border-box; margin: auto; padding: 0; border: 0; border-radius: 24px;
+  font: 400 calc(15 * var(--pt))/1.4 Onest_400Regular, system-ui, sans-serif;
   color: light-dark(#1d1c1a, #f2f0ec); background: light-dark(#fff, #232220); box-shadow: 0 12px 40px rgb(0 0 0 / 0.3);
   overscroll-behavior: contain; }
 .alert[open] { animation: alert-in 160ms cubic-bezier(0.33, 1, 0.68, 1); }
 .alert::backdrop { background: rgb(0 0 0 / 0.45); }
 .alert > div { padding: 24px 20px 16px; }
-.alert h1 { margin: 0; font: 600 18px/1.3 Onest_600SemiBold, system-ui, sans-serif; text-wrap: balance; }
+.alert h1 { margin: 0; font: 600 calc(18 * var(--pt))/1.3 Onest_600SemiBold, system-ui, sans-serif;
+  text-wrap: balance; overflow-wrap: anywhere; }
 .alert p { margin: 8px 0 0; color: light-dark(#6b675f, #a6a29b); white-space: pre-line; overflow-wrap: anywhere; }
 .alert menu { display: flex; gap: 8px; margin: 20px 0 0; padding: 0; }
 .alert menu.tall { flex-direction: column; }
 .alert button { flex: 1; min-height: 46px; padding: 8px 12px; border: 0; border-radius: 23px; cursor: pointer;
-  font: 600 15px/1.25 Onest_600SemiBold, system-ui, sans-serif; color: light-dark(#fff, #0e1220);
+  font: 600 calc(15 * var(--pt))/1.25 Onest_600SemiBold, system-ui, sans-serif; color: light-dark(#fff, #0e1220);
   background: light-dark(#4371b7, #90baf1); }
 .alert button.cancel { color: inherit; background: light-dark(#e8e6e0, #2c2b29); }
 .alert button.destructive { color: light-dark(#fff, #0b0d0e); background: light-dark(#bc4a3f, #ed8c80); }

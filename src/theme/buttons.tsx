@@ -1,4 +1,5 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { FitGroup } from '../platform/controls';
 import { Icon, type IconName } from './icon';
 import { Radius } from './measures';
 import { usePalette } from './palette';
@@ -119,24 +120,26 @@ export function Segmented<Value extends string>({ value, options, onChange }: Se
   const { surface, accent, onAccent, text } = usePalette();
   return (
     <View style={[styles.track, { backgroundColor: surface }]}>
-      {options.map(option => {
-        const selected = option.value === value;
-        // Phones tell the choice by "selected", browsers by "pressed".
-        const state = { 'aria-selected': selected, 'aria-pressed': selected };
-        return (
-          <PressableFeedback
-            key={option.value}
-            role="button"
-            {...state}
-            onPress={() => onChange(option.value)}
-            style={[styles.segment, selected && { backgroundColor: accent }]}
-          >
-            <T w="semibold" size={14} color={selected ? onAccent : text} fit>
-              {option.label}
-            </T>
-          </PressableFeedback>
-        );
-      })}
+      <FitGroup>
+        {options.map(option => {
+          const selected = option.value === value;
+          // Phones tell the choice by "selected", browsers by "pressed".
+          const state = { 'aria-selected': selected, 'aria-pressed': selected };
+          return (
+            <PressableFeedback
+              key={option.value}
+              role="button"
+              {...state}
+              onPress={() => onChange(option.value)}
+              style={[styles.segment, selected && { backgroundColor: accent }]}
+            >
+              <T w="semibold" size={14} color={selected ? onAccent : text} fit>
+                {option.label}
+              </T>
+            </PressableFeedback>
+          );
+        })}
+      </FitGroup>
     </View>
   );
 }
