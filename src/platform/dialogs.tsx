@@ -111,7 +111,7 @@ const STYLE = `
 .alert h1 { margin: 0; font: 600 calc(18 * var(--pt))/1.3 Onest_600SemiBold, system-ui, sans-serif;
   text-wrap: balance; overflow-wrap: anywhere; }
 .alert p { margin: 8px 0 0; color: light-dark(#6b675f, #a6a29b); white-space: pre-line; overflow-wrap: anywhere; }
-.alert menu { display: flex; gap: 8px; margin: 20px 0 0; padding: 0; }
+.alert menu { display: flex; flex-wrap: wrap; gap: 8px; margin: 20px 0 0; padding: 0; }
 .alert menu.tall { flex-direction: column; }
 .alert button { flex: 1; min-height: 46px; padding: 8px 12px; border: 0; border-radius: 23px; cursor: pointer;
   font: 600 calc(15 * var(--pt))/1.25 Onest_600SemiBold, system-ui, sans-serif; color: light-dark(#fff, #0e1220);

@@ -37,7 +37,9 @@ export function startRuntime(name: 'nav', create: () => Worker): Runtime {
     worker.terminate();
     port1.close();
     // A script that doesn't arrive fails without a message.
-    failed.emit(`runtime "${name}" failed: ${message || 'its script did not arrive'}`);
+    const reason = `runtime "${name}" failed: ${message || 'its script did not arrive'}`;
+    console.error(reason);
+    failed.emit(reason);
   };
   worker.postMessage({ messages: port2, line, port } satisfies Greeting, [port2, port]);
   return {
