@@ -1,0 +1,82 @@
+import { haversineM } from '../../nav/geo/geodesy';
+import type { NavFix } from '../../nav/mapmatch/inputs';
+import type { CalibrationStore, ManualPosition } from './calibrationStore';
+
+/** How exactly a driver puts the car on the map. */
+export const USER_POSITION_SIGMA_M = 10;
+export const USER_HEADING_SIGMA_RAD = (15 * Math.PI) / 180;
+
+/** The driver may have driven on without the car's data: after this long they are asked. */
+export const MANUAL_ASK_AFTER_MS = 900_000;
+
+const RELEASE_AFTER_DISAGREEING = 5;
+
+/** The place that the driver gave the car. It outlives the app, and holds until something knows better. */
+export class ManualHold {
+  private held: ManualPosition | null;
+  private isApplied = false;
+  /** Trusted fixes elsewhere since the position was applied. */
+  private disagreeing = 0;
+  private notedAsk = false;
+
+  constructor(
+    private readonly store: Pick<CalibrationStore, 'manualPosition' | 'saveManualPosition'>,
+    private readonly nowMs: () => number,
+  ) {
+    this.held = store.manualPosition();
+  }
+
+  get current(): ManualPosition | null {
+    return this.held;
+  }
+
+  /** Whether the navigator in use was told of it. */
+  get applied(): boolean {
+    return this.isApplied;
+  }
+
+  hold(position: ManualPosition): void {
+    this.held = position;
+    this.notedAsk = false;
+    this.store.saveManualPosition(position);
+  }
+
+  drop(): void {
+    this.held = null;
+    this.setApplied(false);
+    this.store.saveManualPosition(null);
+  }
+
+  setApplied(applied: boolean): void {
+    this.isApplied = applied;
+    this.disagreeing = 0;
+  }
+
+  /** Whether the driver should say if the car still stands there. */
+  asking(): boolean {
+    return this.held !== null && this.nowMs() - this.held.confirmedAt >= MANUAL_ASK_AFTER_MS;
+  }
+
+  /** A line for the trip log, the first time that `asking` holds. */
+  askNote(): string | null {
+    if (this.notedAsk || !this.asking()) return null;
+    this.notedAsk = true;
+    return 'nav manual position 15 min old: asking the driver if they are still there';
+  }
+
+  /** A trusted fix ends the hold when it bears it out, several when they don't. Returns a line for the trip log. */
+  checkAgainst(fix: NavFix): string | null {
+    if (!this.held) return null;
+    const distanceM = haversineM(this.held, fix);
+    const away = `${Math.round(distanceM)} m away`;
+    if (distanceM <= 3 * Math.hypot(fix.hAccM, USER_POSITION_SIGMA_M)) {
+      this.drop();
+      return `nav manual position released: GPS trusted, fix ${away} (±${Math.round(fix.hAccM)} m)`;
+    }
+    this.disagreeing++;
+    const { disagreeing } = this;
+    if (disagreeing < RELEASE_AFTER_DISAGREEING) return null;
+    this.drop();
+    return `nav manual position released: ${disagreeing} trusted GPS fixes disagree, the last ${away}`;
+  }
+}

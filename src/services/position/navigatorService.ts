@@ -1,0 +1,282 @@
+import type { LatLon } from '../../nav/geo/frame';
+import { LocalNavigatorHost } from '../../nav/mapmatch/host/localHost';
+import type { PermissionAnswer } from '../../platform/permissions';
+import type { RouteRoads } from '../routing/routePlan';
+import type { ManualPosition, StoredPose } from './calibrationStore';
+import { RouteLine } from './puck/routeLine';
+import { onEngine, onGnss, onImu, onSpeed, onWheels, setEngine } from './service/arrivals';
+import { noteStorage, saveCalibration, setExactWheels, setWheelYaw } from './service/carMemory';
+import { noteDriveEnd } from './service/driveNotes';
+import { flush, flushUntil, forgetFeeds, isHostSilent } from './service/feeding';
+import { type MapMatchOverlay, OverlaySource } from './service/mapMatchOverlay';
+import {
+  applyRoadGraph,
+  checkVehicle,
+  createNavigator,
+  dropNavigator,
+  replaceHost,
+} from './service/navigatorRun';
+import { logSimulatedOutage, setEmulatedDrive, setSimulatedOutage } from './service/outageDrive';
+import {
+  closePhone,
+  followRoadGraph,
+  openPhone,
+  savePhone,
+  setPhoneOnly,
+  setPhoneRoute,
+} from './service/phoneDrive';
+import { answerManual, discardPlacing, setUserPosition } from './service/placing';
+import { publish, showTestDrive } from './service/shownDot';
+import { carOf, type NavigatorServiceDeps, newPositionState, type PositionState } from './service/state';
+import { answerPoseQuestion, saveDrivePose } from './service/storedPoses';
+import type { AdvanceEvent, ShownPosition } from './shownPosition';
+
+export type { MapMatchOverlay, NavigatorServiceDeps };
+
+const TICK_MS = 500;
+const SAVE_CALIBRATION_US = 30_000_000;
+const SAVE_DRIVE_POSE_US = 5_000_000;
+/** How recently the wheels must have given the turn rate to count as its source. */
+const WHEEL_TURNS_US = 2_000_000;
+
+/**
+ * The one position that the whole app trusts.
+ *
+ * It takes everything that phone and car measure, has the navigator follow it, and decides what the dot shows. What it
+ * does lies in the modules under `service`, around one record of state: `arrivals` takes measurements in, `feeding`
+ * hands them to the navigator in order, `navigatorRun` starts navigators, `storedPoses`, `carMemory` and `placing` know
+ * where and what the car was, and `shownDot` publishes.
+ */
+export class NavigatorService {
+  private readonly s: PositionState;
+  private readonly overlay = new OverlaySource();
+  /** The app is open, or something else needs the position. */
+  private foreground = false;
+  private keepAlive = false;
+  /** Each `stop` and each new `start` makes the starts before it void. */
+  private starts = 0;
+  private unsubscribers: (() => void)[] = [];
+  private calibrationSavedUs = 0;
+  private drivePoseSavedUs = 0;
+
+  constructor(deps: NavigatorServiceDeps) {
+    this.s = newPositionState(deps, deps.navigatorHost ?? this.ownHost(deps));
+    deps.onNavigatorFailure?.(reason => this.goOnHere(reason));
+  }
+
+  getSnapshot = (): ShownPosition | null => this.s.shown.testDrive ?? this.s.shown.position;
+
+  /** The listener is called after every change of the position, the test drive and the parked car. */
+  subscribe = (listener: () => void): (() => void) => this.s.changes.on(listener);
+
+  /** The newest estimate after each feed, several times between two publications. */
+  onAdvance = (listener: (event: AdvanceEvent) => void): (() => void) => this.s.advances.on(listener);
+
+  /** Where the silent car stands, for the map. */
+  getParkedCar = (): StoredPose | null => (this.s.shown.testDrive ? null : this.s.stored.parkedCar);
+
+  getMapMatchOverlay = (): MapMatchOverlay | null => this.overlay.get(this.s);
+
+  /** The place that the driver gave the car, while it holds. */
+  get manual(): ManualPosition | null {
+    return this.s.hold.current;
+  }
+
+  get simulatedOutage(): boolean {
+    return this.s.outage.on;
+  }
+
+  /** For the time that the app is open. */
+  async start(): Promise<void> {
+    const start = ++this.starts;
+    const { granted } = await this.getPermission();
+    if (!granted || start !== this.starts) return;
+    this.foreground = true;
+    this.sync();
+  }
+
+  stop(): void {
+    this.starts++;
+    this.foreground = false;
+    this.sync();
+  }
+
+  /** Something needs the position even while the app is closed. */
+  setKeepAlive(on: boolean): void {
+    if (on === this.keepAlive) return;
+    this.keepAlive = on;
+    this.sync();
+  }
+
+  /** Tries sensors again that did not start, since the permission may have been given. */
+  retryCapture(): void {
+    this.sync();
+  }
+
+  getPermission(): Promise<PermissionAnswer> {
+    return this.s.deps.permission.get();
+  }
+
+  requestPermission(): Promise<PermissionAnswer> {
+    return this.s.deps.permission.request();
+  }
+
+  /** The driver puts the car on the map. False while the service doesn't run. */
+  setUserPosition(at: LatLon, headingRad: number): boolean {
+    return setUserPosition(this.s, at, headingRad);
+  }
+
+  /** Whether the car still stands where the driver put it. */
+  answerManual(yes: boolean): void {
+    answerManual(this.s, yes);
+  }
+
+  discardManualPosition(reason = 'discarded by the driver', keepPose = false): void {
+    discardPlacing(this.s, reason, keepPose);
+  }
+
+  /** Whether the car is where the dot is, after Wi-Fi has cast doubt on it. */
+  answerPose(here: boolean): void {
+    answerPoseQuestion(this.s, here, () => publish(this.s));
+  }
+
+  /** The points of the active route. */
+  setPhoneRoute(points: readonly LatLon[] | null): void {
+    this.s.route = points && new RouteLine(points);
+    setPhoneRoute(this.s, points);
+  }
+
+  /** The roads of the active route. */
+  setRouteRoads(roads: RouteRoads | null): void {
+    this.s.roadside?.setRoute(roads);
+  }
+
+  setPhoneOnly(on: boolean): void {
+    if (on === this.s.phone.on) return;
+    setPhoneOnly(this.s, on);
+    if (this.s.capture) publish(this.s);
+  }
+
+  /** Turns come from the wheels instead of the gyro. */
+  setWheelYaw(on: boolean): void {
+    setWheelYaw(this.s, on);
+  }
+
+  setExactWheels(on: boolean): void {
+    setExactWheels(this.s, on);
+  }
+
+  turnsFromWheels(): boolean {
+    const { deps, learnt, host } = this.s;
+    return learnt.wheelYaw && deps.nowUs() - host.wheelTurnsUs <= WHEEL_TURNS_US;
+  }
+
+  setTestDrive(pose: (LatLon & { headingRad: number; speedMps: number }) | null): void {
+    showTestDrive(this.s, pose);
+  }
+
+  setSimulatedOutage(on: boolean): void {
+    setSimulatedOutage(this.s, on);
+  }
+
+  /** `truth` gives the emulated car's place; `place` puts the navigator there. */
+  setEmulatedDrive(
+    truth: (() => LatLon | null) | null,
+    place?: (LatLon & { headingRad: number }) | null,
+  ): void {
+    setEmulatedDrive(this.s, truth, place);
+  }
+
+  /** For the beginning of a trip file, like `logStorage`. */
+  logSimulatedOutage(): void {
+    logSimulatedOutage(this.s);
+  }
+
+  logStorage(): void {
+    noteStorage(this.s, null);
+    const car = carOf(this.s);
+    if (car !== null) noteStorage(this.s, car);
+  }
+
+  private sync(): void {
+    const wanted = this.foreground || this.keepAlive;
+    this.s.deps.sensors.want(wanted, wanted, 'navigator');
+    if (wanted && !this.s.capture) this.attach();
+    else if (!wanted && this.s.capture) this.detach();
+  }
+
+  private attach(): void {
+    const { s } = this;
+    const { sensors, link, roadGraph, canSpeed, every, nowUs } = s.deps;
+    s.capture = {};
+    setEngine(s, link.getSnapshot().engine);
+    createNavigator(s);
+    this.unsubscribers = [
+      roadGraph?.subscribe(() => {
+        applyRoadGraph(s);
+        followRoadGraph(s);
+      }),
+      sensors.gnss.on(record => onGnss(s, record)),
+      sensors.imu.on(({ motion }) => onImu(s, motion)),
+      link.onSpeed(sample => onSpeed(s, sample)),
+      canSpeed?.onSample(sample => onWheels(s, sample)),
+      link.onEngineState(state => onEngine(s, state)),
+      every(TICK_MS, () => this.tick()),
+    ].filter(unsubscribe => unsubscribe !== undefined);
+    this.calibrationSavedUs = nowUs();
+    openPhone(s);
+  }
+
+  private detach(): void {
+    const { s } = this;
+    for (const unsubscribe of this.unsubscribers.splice(0)) unsubscribe();
+    // The answer may come after the navigator is gone, so what is known now is saved.
+    flushUntil(s, Number.POSITIVE_INFINITY, () => {});
+    savePhone(s);
+    saveCalibration(s);
+    closePhone(s);
+    s.roadside?.close();
+    noteDriveEnd(s);
+    s.capture = null;
+    forgetFeeds(s);
+    dropNavigator(s);
+    s.queue.clear();
+  }
+
+  private tick(): void {
+    const { s } = this;
+    const { deps, hold } = s;
+    if (isHostSilent(s)) this.goOnHere('it no longer answers');
+    checkVehicle(s);
+    const question = hold.askNote();
+    if (question) deps.note(question);
+    flush(s, () => {
+      publish(s);
+      const nowUs = deps.nowUs();
+      if (nowUs - this.calibrationSavedUs >= SAVE_CALIBRATION_US) {
+        this.calibrationSavedUs = nowUs;
+        savePhone(s);
+        saveCalibration(s);
+      }
+      if (nowUs - this.drivePoseSavedUs >= SAVE_DRIVE_POSE_US) {
+        this.drivePoseSavedUs = nowUs;
+        saveDrivePose(s);
+      }
+    });
+  }
+
+  /** The navigator's own runtime has ended: it goes on in this one, from where it was last seen. */
+  private goOnHere(reason: string): void {
+    const { s } = this;
+    if (s.host !== s.deps.navigatorHost) return;
+    s.deps.note(`nav runtime lost (${reason}): the navigator goes on in the app's own`);
+    s.deps.error(`navigator runtime lost: ${reason}`);
+    forgetFeeds(s);
+    replaceHost(s, this.ownHost(s.deps));
+    if (s.capture) publish(s);
+  }
+
+  private ownHost({ longTasks, error }: Pick<NavigatorServiceDeps, 'longTasks' | 'error'>) {
+    return new LocalNavigatorHost({ longTasks, error });
+  }
+}

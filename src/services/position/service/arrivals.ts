@@ -1,0 +1,104 @@
+import { DRIVE_OFF_KPH } from '../../../nav/mapmatch/navigator/config';
+import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
+import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
+import type { GnssRecord, MotionRow } from '../../../vehicle/sensors/records';
+import { isSimulated, takeFix, toImuSample, toNavSpeed } from '../inputs';
+import { saveCalibration } from './carMemory';
+import { noteDriveEnd } from './driveNotes';
+import { flush, keepPlainFix } from './feeding';
+import { createNavigator } from './navigatorRun';
+import { phoneImu, savePhone } from './phoneDrive';
+import { publish } from './shownDot';
+import { carAnswers, type PositionState } from './state';
+import { leaveParkedPose } from './storedPoses';
+
+/** An older fix tells of a place left long ago. */
+const OLDEST_FIX_US = 10_000_000;
+/** After such a silence the car's first word means that somebody sits in it again. */
+const SILENCE_US = 10_000_000;
+
+export function onGnss(s: PositionState, record: GnssRecord): void {
+  const { deps, arrived, outage, queue } = s;
+  const { latDeg, lonDeg, deliveryDelayUs, hAccM } = record;
+  if (!Number.isFinite(latDeg) || !Number.isFinite(lonDeg)) return;
+  // The phone reports the app's own position back to it.
+  if (isSimulated(record) && deps.sharesPosition()) return;
+  if (deliveryDelayUs > OLDEST_FIX_US) {
+    const age = Math.round(deliveryDelayUs / 1e6);
+    deps.note(`gnss fix ${age} s old ignored (±${Math.round(hAccM)} m)`);
+    return;
+  }
+  const taken = takeFix(record);
+  if (outage.on) {
+    outage.withhold(taken);
+    publish(s);
+    return;
+  }
+  arrived.fix = taken;
+  if (taken.nav) {
+    if (taken.isSatellite) arrived.satelliteFix = taken;
+    queue.add({ tUs: taken.nav.tUs, fix: taken.nav, taken });
+  } else {
+    keepPlainFix(s, taken);
+  }
+  flush(s, () => publish(s));
+}
+
+export function onImu(s: PositionState, rows: readonly MotionRow[]): void {
+  const samples = rows.map(toImuSample);
+  for (const imu of samples) s.queue.add({ tUs: imu.tUs, imu });
+  phoneImu(s, samples);
+  flush(s, () => {
+    // With the car's speed the dot moves at each fix and tick, and that is enough.
+    if (s.plainFix !== s.shown.plainFix && !carAnswers(s)) publish(s);
+  });
+}
+
+/** Waits for the next flush. */
+export function onSpeed(s: PositionState, sample: SpeedSample): void {
+  const { deps, arrived, run, hold, host } = s;
+  const nowUs = deps.nowUs();
+  const wasSilent = nowUs - arrived.speedUs >= SILENCE_US;
+  arrived.speedUs = sample.tUs;
+  if (sample.source === 'can') arrived.canUs = nowUs;
+  if (wasSilent && run.pose.keptForCar && host.nav) {
+    deps.note('nav restart: the car answers again, from the parked pose kept for it');
+    createNavigator(s);
+  }
+  if (Math.abs(sample.raw) >= DRIVE_OFF_KPH) {
+    arrived.movingUs = nowUs;
+    leaveParkedPose(s);
+    if (hold.current) {
+      hold.drop();
+      deps.note('nav manual position released: the car drives');
+    }
+  }
+  s.queue.add({ tUs: sample.tUs, obd: toNavSpeed(sample) });
+}
+
+/** The turn rate is needed at once; what the wheels teach, in order of time. */
+export function onWheels(s: PositionState, sample: CanWheelSample): void {
+  if (!s.learnt.wheelYaw) return;
+  s.host.addWheels(sample);
+  s.queue.add({ tUs: sample.tUs, wheels: sample });
+}
+
+export function onEngine(s: PositionState, state: EngineState): void {
+  const { deps, run, host } = s;
+  setEngine(s, state);
+  host.setEngine(state);
+  if (state === 'engine-running' && run.pose.keptForCar && host.nav) {
+    deps.note('nav restart: the engine starts, from the parked pose kept for it');
+    createNavigator(s);
+  }
+  if (state !== 'engine-off' && state !== 'ignition-off') return;
+  flush(s, () => {
+    savePhone(s);
+    saveCalibration(s);
+    noteDriveEnd(s);
+  });
+}
+
+export function setEngine({ arrived }: PositionState, state: EngineState): void {
+  arrived.engine = state;
+}

@@ -1,0 +1,84 @@
+import type { FixOutcome } from '../../../nav/mapmatch/navigator/records';
+import type { TakenFix } from '../inputs';
+import { phoneEstimate, phoneFix, phoneStandsIn } from './phoneDrive';
+import { carAnswers, type PositionState, reorderUs } from './state';
+import { judgePose } from './storedPoses';
+
+/** Ten seconds. Counted in ticks, since a page that was asleep wakes up with its ticks, not with its answers. */
+const SILENT_TICKS = 20;
+
+/** Hands the navigator everything of whose time nothing more is expected, and goes on with its answer. */
+export function flush(s: PositionState, onDone: () => void): void {
+  flushUntil(s, s.deps.nowUs() - reorderUs(s), onDone);
+}
+
+/** An answer that comes when sensors and navigator have been stopped, or from a host that was given up, is void. */
+export function flushUntil(s: PositionState, untilUs: number, onDone: () => void): void {
+  const { host, run, capture, queue, unanswered } = s;
+  if (!host.nav || queue.isEmpty) {
+    onDone();
+    return;
+  }
+  const batch = queue.takeUntil(untilUs);
+  unanswered.feeds++;
+  host.feed(
+    batch,
+    (index, outcome, trusted) => {
+      const { taken } = batch[index];
+      if (taken && s.run === run) onFixFed(s, taken, outcome, trusted);
+    },
+    () => {
+      if (s.capture !== capture || s.host !== host) return;
+      unanswered.feeds--;
+      unanswered.ticks = 0;
+      tellAdvance(s);
+      onDone();
+    },
+  );
+}
+
+/** Called with each tick; true once the navigator must be taken for dead. */
+export function isHostSilent({ unanswered }: PositionState): boolean {
+  unanswered.ticks = unanswered.feeds > 0 ? unanswered.ticks + 1 : 0;
+  return unanswered.ticks >= SILENT_TICKS;
+}
+
+/** Nobody will answer any more. */
+export function forgetFeeds(s: PositionState): void {
+  s.unanswered = { feeds: 0, ticks: 0 };
+}
+
+/** A fix that the navigator cannot use may still be shown. */
+export function keepPlainFix(s: PositionState, fix: TakenFix): void {
+  s.plainFix = fix;
+}
+
+function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, trusted: boolean): void {
+  const { deps, notes, hold, run } = s;
+  const fix = taken.nav!;
+  const { status, initMethod, relocated, errorM = 0 } = outcome;
+  notes.fixOutcome(outcome, fix);
+  if (status !== 'untrusted' && status !== 'skipped') s.plainFix = taken;
+  const release = trusted && hold.checkAgainst(fix);
+  if (release) deps.note(release);
+  phoneFix(s, fix, trusted);
+  if (status === 'accepted' && fix.speedMps !== undefined) run.acceptedSatelliteUs = fix.tUs;
+  if (status === 'init') deps.note(`nav mode dr (${initMethod})`);
+  if (relocated) {
+    const away = `${Math.round(errorM)} m away, ±${Math.round(fix.hAccM)} m`;
+    deps.note(`nav track lost: moved to the Wi-Fi/cell fixes (${away})`);
+  }
+  judgePose(s, outcome, fix);
+}
+
+/** Tells where the car is now, for those who lead the dot between publications. */
+function tellAdvance(s: PositionState): void {
+  const usesPhone = phoneStandsIn(s);
+  const estimate = (usesPhone && phoneEstimate(s)) || s.host.nav?.estimate();
+  if (!estimate) return;
+  const { lat, lon, speedMps, tUs } = estimate;
+  const headingRad = 'headingRad' in estimate ? estimate.headingRad : undefined;
+  // A silent car may stand while its last estimate still drives on.
+  const knowsHeading = usesPhone || carAnswers(s);
+  s.advances.emit({ lat, lon, speedMps, tUs, ...(knowsHeading && { headingRad }) });
+}

@@ -1,0 +1,110 @@
+import { haversineM } from '../../../nav/geo/geodesy';
+import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
+import { UNKNOWN_CAR } from '../../../vehicle/link/snapshot';
+import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
+import { applyWheelYaw, nameCar, noteStorage, saveCalibration, takeCar } from './carMemory';
+import { newRun, type PositionState } from './state';
+import { forgetPoseDoubt, saveDrivePose, startFromStoredPose } from './storedPoses';
+
+/** Of a placing and a newer parked pose farther apart than this, the parked pose is right. */
+const SAME_PLACE_M = 15;
+
+/** Starts anew, from where the driver put the car or where it was last. */
+export function createNavigator(s: PositionState): void {
+  const { deps, host, timing } = s;
+  timing.drain(host.nav?.mapMatcher);
+  const lag = deps.calibration.gnssLag();
+  noteStorage(s, null);
+  host.create(lag ? { gnssLagS: lag.lagS } : {}, s.arrived.engine);
+  if (lag) deps.note(`nav gnss lag ${lag.lagS} s from storage (${lag.windows} turn windows)`);
+  s.run = newRun();
+  s.notes.reset();
+  timing.resetInterval();
+  applyRoadGraph(s);
+  s.hold.setApplied(false);
+  const car = deps.link.expectedCar();
+  if (car !== null) takeCar(s, car);
+  if (!startFromPlacing(s, car) && car !== null) startFromStoredPose(s, car, false);
+}
+
+export function dropNavigator(s: PositionState): void {
+  s.host.drop();
+  s.run = newRun();
+}
+
+/** The navigator's runtime is gone. Another one goes on from the last that was heard of it. */
+export function replaceHost(s: PositionState, host: NavigatorHost): void {
+  if (s.host.nav) {
+    saveCalibration(s);
+    saveDrivePose(s);
+  }
+  const wasRunning = s.host.nav !== null;
+  s.host = host;
+  applyWheelYaw(s);
+  if (wasRunning) createNavigator(s);
+}
+
+/** Hands the map matcher the roads of the active region, when they are others than before. */
+export function applyRoadGraph({ deps, host, run, timing }: PositionState): void {
+  if (!host.nav || !deps.roadGraph) return;
+  const entry = deps.roadGraph.current();
+  if ((entry?.key ?? null) === (run.graph?.key ?? null)) return;
+  timing.drain(host.nav.mapMatcher);
+  host.setRoadGraph(entry);
+  const { builtAt = 0, osmDate = '' } = entry?.graph.info ?? {};
+  run.graph = entry && { key: entry.key, region: entry.region, builtAt };
+  deps.note(entry ? `mm graph ${entry.region} (OSM ${osmDate})` : 'mm graph none');
+}
+
+/** Which car is connected may become known late, or turn out to be another one. */
+export function checkVehicle(s: PositionState): void {
+  const { deps, run } = s;
+  const { vehicle } = deps.link.getSnapshot();
+  if (!vehicle) return;
+  const car = vehicle.vin ?? UNKNOWN_CAR;
+  if (car === run.car) return;
+  if (run.car === UNKNOWN_CAR) {
+    nameCar(s, car);
+  } else if (run.car !== null) {
+    deps.note(
+      vehicle.vin ? 'nav vehicle changed: restart' : 'nav vehicle unknown, not the one expected: restart',
+    );
+    createNavigator(s);
+  } else {
+    takeCar(s, car);
+    startFromStoredPose(s, car, true);
+  }
+}
+
+/** Tells the navigator where the driver put the car. */
+export function applyPlacing(s: PositionState): void {
+  const placing = s.hold.current;
+  if (!placing || !s.host.nav) return;
+  const { lat, lon, headingRad } = placing;
+  s.host.setPosition({
+    ...{ lat, lon, headingRad },
+    posSigmaM: USER_POSITION_SIGMA_M,
+    headingSigmaRad: USER_HEADING_SIGMA_RAD,
+  });
+  s.hold.setApplied(true);
+  forgetPoseDoubt(s);
+}
+
+function startFromPlacing(s: PositionState, car: string | null): boolean {
+  const { deps, hold } = s;
+  const placing = hold.current;
+  if (!placing || hold.asking()) return false;
+  const parked = car === null ? null : deps.calibration.parkedPose(car);
+  if (parked && parked.savedAt > placing.confirmedAt) {
+    const apartM = haversineM(parked, placing);
+    if (apartM > SAME_PLACE_M) {
+      const apart = `${Math.round(apartM)} m apart`;
+      deps.note(`nav manual position older than the parked pose (${apart}): parked pose`);
+      return false;
+    }
+  }
+  applyPlacing(s);
+  const minutes = Math.round((deps.nowMs() - placing.confirmedAt) / 60_000);
+  deps.note(`nav mode dr (manual position, ${minutes} min old)`);
+  return true;
+}

@@ -1,0 +1,281 @@
+import type { LatLon } from '../../../nav/geo/frame';
+import { LocalFrame } from '../../../nav/geo/frame';
+import type { NavigatorView } from '../../../nav/mapmatch/host/navigatorHost';
+import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
+import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
+import type { RoadWeights } from '../../../nav/speed/speedAhead';
+import { mapFixToPosition } from '../../../triplog/satelliteFix';
+import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
+import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/hypothesis';
+import { ahead } from '../puck/localMetres';
+import { steadyDot } from '../puck/steadyDot';
+import type { ShownPosition } from '../shownPosition';
+import { phoneEstimate, phoneStandsIn } from './phoneDrive';
+import { logPosition } from './positionRows';
+import { carAnswers, isPhoneInCar, type PositionState, reorderUs } from './state';
+import { keepPoseForCar, updateParkedCar } from './storedPoses';
+
+/** So long after an accepted satellite fix the dot counts as fused with it. */
+const FUSED_WINDOW_US = 3_000_000;
+const LONGEST_LEAD_S = 1;
+const ALTERNATIVE_MIN_WEIGHT = 0.05;
+/** A car can leave a fix behind at this speed. */
+const DOUBTFUL_FIX_GROWS_MPS = 15;
+const SETTLING_US = 500_000;
+
+/** What `setPosition` adds itself to every position. */
+type Added = 'simulatedOutage' | 'poseQuestion' | 'manual' | 'speedLimit' | 'cameraAhead' | 'waitingForCar';
+type PlainPosition = Omit<ShownPosition, Added>;
+
+/** What all dots of one publication have in common. */
+interface Moment {
+  nowUs: number;
+  trust: ShownPosition['trust'];
+  timestamp: number;
+  lastTrustedFixAt?: number;
+}
+
+/** Works out where the dot is and tells everybody. */
+export function publish(s: PositionState): void {
+  s.deps.longTasks.label('publish', () => {
+    showDot(s);
+    const { position } = s.shown;
+    if (position && (position.waitingForCar ?? false) !== s.shown.waitingForCar) setPosition(s, position);
+    if (updateParkedCar(s, s.phone.on)) s.changes.emit();
+    publishAgainIfDue(s);
+  });
+}
+
+/** Publishes the standing position again, with everything around it up to date. */
+export function republish(s: PositionState): void {
+  if (s.shown.position) setPosition(s, s.shown.position);
+}
+
+/** While the car screen shows a test drive, its dot stands before the real one. */
+export function showTestDrive(
+  s: PositionState,
+  pose: (LatLon & { headingRad: number; speedMps: number }) | null,
+): void {
+  if (!pose && !s.shown.testDrive) return;
+  const { lat, lon, headingRad, speedMps } = pose ?? {};
+  s.shown.testDrive = pose && {
+    ...{ lat: lat!, lon: lon!, headingRad, speedMps, accuracyM: 3 },
+    ...{ source: 'fused', trust: 'TRUSTED', timestamp: s.deps.nowMs(), testDrive: true },
+  };
+  s.changes.emit();
+}
+
+export function setMode(s: PositionState, mode: NavMode): void {
+  const { deps, run, host } = s;
+  const before = run.drawn.mode;
+  if (mode === before) return;
+  run.drawn.mode = mode;
+  if (mode === 'anchored') {
+    const isReset = before === 'dr';
+    deps.note(isReset ? 'nav reset: fixes disagree with dead reckoning' : 'nav mode anchored');
+    if (isReset && !isPhoneInCar(s)) keepPoseForCar(s, "the fixes are the phone's");
+  } else if (mode === 'dr' && host.nav?.initialization?.method === 'map') {
+    deps.note('nav mode dr (map)');
+  }
+}
+
+function showDot(s: PositionState): void {
+  const { deps, host, shown, hold } = s;
+  const { nav } = host;
+  const nowUs = deps.nowUs();
+  const timestamp = deps.nowMs();
+  shown.plainFix = s.plainFix;
+  shown.estimate = nav?.estimate() ?? null;
+  const trustedUs = nav?.lastTrustedFixUs;
+  const moment: Moment = {
+    nowUs,
+    trust: nav?.trustAt(nowUs - reorderUs(s)) ?? 'NO_FIX',
+    timestamp,
+    lastTrustedFixAt: trustedUs === undefined ? undefined : timestamp - (nowUs - trustedUs) / 1000,
+  };
+  setMode(s, nav?.mode ?? 'none');
+  shown.waitingForCar = shown.estimate ? !carAnswers(s) : s.run.pose.isStarting;
+
+  const { estimate } = shown;
+  const carSpeaks = estimate !== null && carAnswers(s);
+  if (hold.current && !carSpeaks) showPlacing(s, moment);
+  else if (showPhone(s, moment)) return;
+  else if (nav && carSpeaks) showNavigator(s, nav, estimate, moment);
+  else showPlainFix(s, moment);
+}
+
+function showPlacing(s: PositionState, { trust, timestamp, lastTrustedFixAt }: Moment): void {
+  const { lat, lon, headingRad, confirmedAt } = s.hold.current!;
+  const { position } = s.shown;
+  const rawGnss = s.arrived.fix?.raw;
+  const isSame =
+    position?.source === 'manual' &&
+    position.trust === trust &&
+    position.rawGnss?.timestamp === rawGnss?.timestamp &&
+    position.manual?.confirmedAt === confirmedAt &&
+    position.manual.asking === s.hold.asking();
+  if (isSame) return;
+  setPosition(s, {
+    ...{ lat, lon, headingRad, headingSigmaRad: USER_HEADING_SIGMA_RAD, accuracyM: USER_POSITION_SIGMA_M },
+    ...{ source: 'manual', trust, timestamp, lastTrustedFixAt, rawGnss },
+  });
+}
+
+/** False when the phone does not speak for the car, or has nothing to say. */
+function showPhone(s: PositionState, { nowUs, trust, timestamp, lastTrustedFixAt }: Moment): boolean {
+  const estimate = phoneStandsIn(s) && phoneEstimate(s);
+  const isFused = trust === 'TRUSTED' && nowUs - s.run.acceptedSatelliteUs < FUSED_WINDOW_US;
+  if (!estimate || isFused) return false;
+  const { drawn } = s.run;
+  const { headingRad, speedMps, accuracyM, alternatives, drivenM, tUs } = estimate;
+  const { lat, lon } = steadyDot(estimate, drawn.dot, estimate);
+  drawn.dot = { lat, lon, headingRad, tUs };
+  setPosition(s, {
+    ...{ lat, lon, headingRad, speedMps, accuracyM, phoneOnly: true, source: 'dr' },
+    ...{ trust, timestamp, lastTrustedFixAt, distanceSinceTrustedM: drivenM, rawGnss: s.arrived.fix?.raw },
+    alternatives: alternatives.length > 0 ? alternatives : undefined,
+  });
+  return true;
+}
+
+function showNavigator(
+  s: PositionState,
+  nav: NavigatorView,
+  estimate: NavigatorEstimate,
+  { nowUs, trust, timestamp, lastTrustedFixAt }: Moment,
+): void {
+  const { run, notes, arrived, route } = s;
+  const { drawn, pose } = run;
+  const { mapMatch, speedMps, tUs } = estimate;
+  const dr = estimate.mode === 'dr' ? estimate : null;
+  notes.mapMatch(mapMatch);
+  notes.doubt(dr?.doubtM);
+
+  const isFused = dr !== null && trust === 'TRUSTED' && tUs - run.acceptedSatelliteUs < FUSED_WINDOW_US;
+  const puck = puckHypothesis(estimate, { allowed: dr !== null && !isFused, route, last: drawn.puck });
+  drawn.puck = puck && { lat: puck.lat, lon: puck.lon, headingRad: puck.headingRad, tUs };
+  const steadied = puck && steadyDot(puck, drawn.dot, { speedMps, tUs });
+  drawn.dot = puck && steadied && { ...steadied, headingRad: puck.headingRad, tUs };
+
+  const isReckoned = dr !== null || puck !== null;
+  const course = trust === 'TRUSTED' ? arrived.fix?.nav?.courseRad : undefined;
+  const headingRad = puck?.headingRad ?? dr?.headingRad ?? course;
+  const behindUs = nowUs - tUs;
+  const leadM = isReckoned ? (speedMps ?? 0) * Math.min(LONGEST_LEAD_S, Math.max(0, behindUs / 1e6)) : 0;
+  const { lat, lon } = led(steadied ?? estimate, headingRad, leadM);
+  const position: PlainPosition = {
+    ...{ lat, lon, headingRad, headingSigmaRad: dr?.headingSigmaRad, speedMps },
+    accuracyM: puckAccuracyM(estimate, puck),
+    mapMatch: mapMatch?.state,
+    parkedOffRoad: dr?.parkedOffRoad,
+    restsOnParkedPose: pose.startedParked && nav.restsOnStoredPose ? true : undefined,
+    sinceDriverM: dr?.sinceDriverM,
+    alternatives: alternativesTo(puck, estimate, leadM),
+    source: isFused ? 'fused' : isReckoned ? 'dr' : 'gnss',
+    ...{ trust, timestamp, lastTrustedFixAt, distanceSinceTrustedM: nav.distanceSinceTrustedM },
+    ...{ rawGnss: arrived.fix?.raw, satelliteFix: arrived.satelliteFix?.raw },
+  };
+  const roads = mapMatch && run.graph && { key: run.graph.key, weights: mapMatch.roads };
+  setPosition(s, position, { behindUs, roads: roads ?? undefined });
+}
+
+function showPlainFix(s: PositionState, { nowUs, trust, lastTrustedFixAt }: Moment): void {
+  const { shown, plainFix, arrived } = s;
+  const { position } = shown;
+  const isDoubtful = trust === 'UNTRUSTED' || trust === 'REACQUIRING';
+  const isSame =
+    position?.source === 'gnss' &&
+    position.timestamp === plainFix?.raw.timestamp &&
+    position.trust === trust &&
+    !isDoubtful;
+  const isReckoned = position?.source === 'dr' || position?.source === 'fused';
+  if (isReckoned && !plainFix?.isSatellite) {
+    if (position.trust !== trust) setPosition(s, { ...position, trust });
+  } else if (plainFix && !isSame) {
+    const fix: PlainPosition = mapFixToPosition(plainFix.record, trust, lastTrustedFixAt);
+    if (isDoubtful) {
+      const ageS = Math.max(0, nowUs - plainFix.record.timestampUs) / 1e6;
+      fix.accuracyM += DOUBTFUL_FIX_GROWS_MPS * ageS;
+      fix.speedMps = undefined;
+      fix.rawGnss = arrived.fix?.raw;
+    }
+    setPosition(s, fix);
+  } else if (position?.source === 'manual') {
+    shown.position = null;
+    s.changes.emit();
+  } else if (position && (position.trust !== trust || position.manual)) {
+    setPosition(s, { ...position, trust });
+  }
+}
+
+function publishAgainIfDue(s: PositionState): void {
+  const { position, setUs } = s.shown;
+  if (!position) return;
+  const settles = s.roadside?.waiting() && s.deps.nowUs() - setUs >= SETTLING_US;
+  const question = questionFor(s, position);
+  if (settles || question?.distanceM !== position.poseQuestion?.distanceM) setPosition(s, position);
+}
+
+/** The one place where a position becomes the published one. */
+function setPosition(
+  s: PositionState,
+  record: ShownPosition | PlainPosition,
+  { behindUs = 0, roads }: { behindUs?: number; roads?: RoadWeights } = {},
+): void {
+  const { deps, shown, hold, host, outage, timing } = s;
+  timing.drain(host.nav?.mapMatcher);
+  shown.setUs = deps.nowUs();
+  const plain = { ...record };
+  for (const field of ADDED) delete (plain as Partial<ShownPosition>)[field];
+  if (roads) shown.roads = { timestamp: record.timestamp, weights: roads };
+  const weights = shown.roads?.timestamp === record.timestamp ? shown.roads.weights : undefined;
+  const nowMs = deps.nowMs();
+  const { current } = hold;
+  const position: ShownPosition = {
+    ...plain,
+    ...s.roadside?.at(plain, nowMs, weights),
+    simulatedOutage: outage.info(plain, nowMs, host.nav?.stats.obdDistanceM),
+    poseQuestion: questionFor(s, plain),
+    manual: current
+      ? { placedAt: current.placedAt, confirmedAt: current.confirmedAt, asking: hold.asking() }
+      : undefined,
+    waitingForCar: shown.waitingForCar || undefined,
+  };
+  shown.position = withoutGaps(position);
+  logPosition(s, shown.position, behindUs);
+  s.changes.emit();
+}
+
+const ADDED: readonly Added[] = [
+  'simulatedOutage',
+  'poseQuestion',
+  'manual',
+  'speedLimit',
+  'cameraAhead',
+  'waitingForCar',
+];
+
+function questionFor({ run }: PositionState, { source }: Pick<ShownPosition, 'source'>) {
+  return source === 'dr' || source === 'fused' ? (run.pose.question ?? undefined) : undefined;
+}
+
+function alternativesTo(puck: Puck | null, { mapMatch }: NavigatorEstimate, leadM: number) {
+  if (!puck || mapMatch?.state !== 'multimodal') return undefined;
+  const others = mapMatch.clusters
+    .filter(cluster => cluster !== puck.cluster && cluster.weight >= ALTERNATIVE_MIN_WEIGHT)
+    .map((cluster: MapMatchCluster) => ({
+      ...led(cluster, cluster.headingRad, leadM),
+      weight: cluster.weight,
+    }));
+  return others.length > 0 ? others : undefined;
+}
+
+function led({ lat, lon }: LatLon, headingRad: number | undefined, leadM: number): LatLon {
+  if (headingRad === undefined || !(leadM > 0)) return { lat, lon };
+  return new LocalFrame({ lat, lon }).toCoordinate(...ahead(headingRad, leadM));
+}
+
+/** What is not known is left out. */
+function withoutGaps<Rec extends object>(record: Rec): Rec {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Rec;
+}

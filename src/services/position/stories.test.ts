@@ -1,0 +1,196 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { LatLon } from '../../nav/geo/frame';
+import { haversineM } from '../../nav/geo/geodesy';
+import { inProcessLink } from '../../nav/mapmatch/host/inProcessLink';
+import { CENTRE, openTown, TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
+import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
+import { type DriveOptions, routeThrough, simulateDrive } from '../../nav/mapmatch/sim/drive';
+import { GNSS_FLAGS } from '../../vehicle/sensors/records';
+import type { SharedRoadGraph } from '../offline-map/roadGraphFile';
+import type { NavigatorServiceDeps } from './navigatorService';
+import { type CarRig, createCarRig, VIN } from './testing/carRig';
+
+const { B, C, D, F } = TOWN.at;
+const MOSCOW = { lat: 55.97, lon: 37.41 };
+
+function drive(junctions: string, options: DriveOptions = {}) {
+  const roads = openTown();
+  return simulateDrive(roads, routeThrough(roads, [...junctions].map(TOWN.node)), options);
+}
+
+/** The roads of the town as the active region, and a switch to another release of them. */
+function townMap() {
+  let key = 'town:1';
+  let changed = () => {};
+  const entry = (): SharedRoadGraph => ({
+    ...{ key, region: 'town', graph: openTown(), file: { path: '/town', centre: CENTRE } },
+    close() {},
+  });
+  const roadGraph: NavigatorServiceDeps['roadGraph'] = {
+    current: entry,
+    subscribe(listener) {
+      changed = listener;
+      return () => {};
+    },
+  };
+  return {
+    roadGraph,
+    install(next: string) {
+      key = next;
+      changed();
+    },
+  };
+}
+
+/** The car has driven to B and was switched off there. */
+function parkedAtB(): CarRig {
+  const rig = createCarRig();
+  rig.setEngine('engine-running');
+  rig.drive(drive('ABEFCB'));
+  rig.setEngine('ignition-off');
+  rig.pass(20);
+  rig.told();
+  return rig;
+}
+
+const apart = (a: LatLon | null, b: LatLon) => (a ? haversineM(a, b) : Number.NaN);
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+});
+
+test('parked, walked away, came back', () => {
+  const rig = parkedAtB();
+  rig.walk(B, D);
+  expect(apart(rig.dot(), D)).toBeLessThan(10);
+  expect(apart(rig.service.getParkedCar(), B)).toBeLessThan(15);
+  expect(rig.dot().waitingForCar).toBe(true);
+
+  // Overnight the phone is at home, and the app is opened there: the fixes are the phone's, the car stays.
+  rig.restart(8 * 3600);
+  expect(rig.told('nav mode')).toEqual(['nav mode dr (parked pose, 481 min old)']);
+  rig.pass(30, () => rig.fix(D));
+  expect(rig.told('nav parked pose')).toEqual([
+    expect.stringMatching(/^nav parked pose rejected: fix \d+ m away/),
+    "nav parked pose kept in storage: the car isn't answering, so the fix is the phone's",
+  ]);
+  expect(apart(rig.service.getParkedCar(), B)).toBeLessThan(15);
+
+  // In the car, in an underground garage.
+  rig.setEngine('engine-running');
+  expect(rig.told('nav restart')).toHaveLength(1);
+  const { errorsM, sources } = rig.drive(drive('BAD'), input => !('fix' in input));
+  expect(Math.max(...errorsM.slice(5))).toBeLessThan(25);
+  expect(sources).toContain('dr');
+  expect(rig.service.getParkedCar()).toBeNull();
+});
+
+test('placed twice, then discarded', () => {
+  const rig = parkedAtB();
+  const parked = rig.calibration.parkedPose(VIN);
+  expect(rig.service.setUserPosition(C, 0)).toBe(true);
+  rig.pass(60);
+  rig.service.setUserPosition(F, 1);
+  expect(rig.dot()).toMatchObject({ ...F, source: 'manual', accuracyM: 10, manual: { asking: false } });
+  expect(rig.service.getParkedCar()).toMatchObject(F);
+  rig.service.discardManualPosition();
+  expect(rig.calibration.parkedPose(VIN)).toEqual(parked);
+  expect(apart(rig.service.getParkedCar(), B)).toBeLessThan(15);
+  expect(rig.dot().source).toBe('gnss');
+});
+
+test('placed by the driver, who walks off and is asked later', () => {
+  const rig = parkedAtB();
+  rig.service.setUserPosition(F, 1);
+  rig.restart(60);
+  expect(rig.told('nav mode')).toEqual(['nav mode dr (manual position, 1 min old)']);
+  rig.pass(15 * 60);
+  expect(rig.dot()).toMatchObject({ ...F, manual: { asking: true } });
+  rig.service.answerManual(true);
+  expect(rig.dot().manual).toMatchObject({ asking: false });
+  rig.service.answerManual(false);
+  expect(rig.service.manual).toBeNull();
+  expect(rig.calibration.parkedPose(VIN)).toMatchObject(F);
+});
+
+test('spoofed while parked', () => {
+  const rig = parkedAtB();
+  rig.restart(3600);
+  rig.setEngine('engine-running');
+  const spoofed = {
+    satellites: { interference: [{ kind: 'spoofed' as const, fromS: 0, toS: 999, to: MOSCOW }] },
+  };
+  const { errorsM } = rig.drive(drive('BADEFCB', spoofed));
+  expect(Math.max(...errorsM.slice(5))).toBeLessThan(40);
+  expect(rig.told('gnss integrity')).toHaveLength(1);
+});
+
+test('the map switched in mid-drive', () => {
+  const { roadGraph, install } = townMap();
+  const rig = createCarRig({ roadGraph });
+  const { errorsM } = rig.drive(drive('ABEFCBEDA'), (_, atS) => {
+    if (atS === 90) install('town:2');
+    return true;
+  });
+  expect(rig.told('mm graph')).toHaveLength(2);
+  expect(Math.max(...errorsM.slice(40))).toBeLessThan(20);
+  expect(rig.dot().mapMatch).toBeDefined();
+});
+
+/** The navigator in a runtime of its own, which can end. */
+function mortalNavigator() {
+  const link = inProcessLink({
+    open: () => 1,
+    size: () => TOWN.bytes.length,
+    read: (_, offset, length) => TOWN.bytes.slice(offset, offset + length).buffer,
+    close() {},
+  });
+  let isDead = false;
+  let tellFailure = (_: string) => {};
+  const post: typeof link.post = message => isDead || link.post(message);
+  const error = vi.fn();
+  return {
+    options: {
+      navigatorHost: new WorkerNavigatorHost({ ...link, post }, { nowMs: () => 0, error }),
+      onNavigatorFailure: (listener: (reason: string) => void) => {
+        tellFailure = listener;
+      },
+      error,
+      roadGraph: townMap().roadGraph,
+    },
+    die(reason?: string) {
+      isDead = true;
+      if (reason) tellFailure(reason);
+    },
+  };
+}
+
+test.each([
+  ['says so', 'out of memory'],
+  ['falls silent', undefined],
+])('a navigator runtime that ends in mid-drive and %s', (_, reason) => {
+  const { options, die } = mortalNavigator();
+  const rig = createCarRig(options);
+  rig.setEngine('engine-running');
+  const { errorsM } = rig.drive(drive('ABEFCBEDA'), (_, atS) => {
+    if (atS === 90) die(reason);
+    return true;
+  });
+  expect(rig.told('nav runtime lost')).toEqual([
+    `nav runtime lost (${reason ?? 'it no longer answers'}): the navigator goes on in the app's own`,
+  ]);
+  expect(options.error).toHaveBeenCalledOnce();
+  expect(Math.max(...errorsM.slice(-60))).toBeLessThan(15);
+  expect(rig.dot().source).toBe('fused');
+});
+
+test('the app ends under way, and starts again without satellites', () => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  const { errorsM } = rig.drive(drive('ABEFCBEDABE'), (input, atS) => {
+    if (atS === 60) rig.kill();
+    if (atS === 70) rig.open();
+    return !('fix' in input) || atS < 60;
+  });
+  expect(rig.told('nav mode dr')[1]).toMatch(/^nav mode dr \(pose saved while driving, 1\d s old, carried/);
+  expect(errorsM[705]).toBeLessThan(errorsM[695] / 2);
+});
