@@ -1,6 +1,6 @@
 import type { GnssLagEstimate } from '../../nav/mapmatch/gnssLag';
 import type { NavPose } from '../../nav/mapmatch/navigator/records';
-import type { KvStore } from '../../vehicle/kvStore';
+import type { KvStore } from '../../platform/kvStore';
 
 export const CALIBRATION_KEY = 'nav.calibration';
 /** The last pose of each car. */

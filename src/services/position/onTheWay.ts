@@ -1,4 +1,4 @@
-import { Emitter } from '../../vehicle/emitter';
+import { Emitter } from '../../platform/emitter';
 
 /**
  * Whether to tell the driver that the app only started when the car was under way, so that the place where it was

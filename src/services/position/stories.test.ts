@@ -5,7 +5,6 @@ import { inProcessLink } from '../../nav/mapmatch/host/inProcessLink';
 import { CENTRE, openTown, TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
 import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
 import { type DriveOptions, routeThrough, simulateDrive } from '../../nav/mapmatch/sim/drive';
-import { GNSS_FLAGS } from '../../vehicle/sensors/records';
 import type { SharedRoadGraph } from '../offline-map/roadGraphFile';
 import type { NavigatorServiceDeps } from './navigatorService';
 import { type CarRig, createCarRig, VIN } from './testing/carRig';
@@ -186,11 +185,16 @@ test.each([
 
 test('the app ends under way, and starts again without satellites', () => {
   const rig = createCarRig({ roadGraph: townMap().roadGraph });
-  const { errorsM } = rig.drive(drive('ABEFCBEDABE'), (input, atS) => {
-    if (atS === 60) rig.kill();
-    if (atS === 70) rig.open();
-    return !('fix' in input) || atS < 60;
+  const legs = [
+    { toM: 0, thenStandS: 5 },
+    { toM: 350, thenStandS: 5 },
+  ];
+  const { errorsM } = rig.drive(drive('DEF', { legs }), (input, atS) => {
+    if (atS === 20) rig.kill();
+    if (atS === 26) rig.open();
+    return !('fix' in input) || atS < 20;
   });
-  expect(rig.told('nav mode dr')[1]).toMatch(/^nav mode dr \(pose saved while driving, 1\d s old, carried/);
-  expect(errorsM[705]).toBeLessThan(errorsM[695] / 2);
+  expect(rig.told('nav mode dr')[1]).toMatch(/^nav mode dr \(pose saved while driving, \d+ s old, carried/);
+  expect(errorsM[255]).toBeGreaterThan(30);
+  expect(Math.max(...errorsM.slice(270))).toBeLessThan(20);
 });

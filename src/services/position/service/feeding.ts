@@ -73,6 +73,7 @@ function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, truste
 
 /** Tells where the car is now, for those who lead the dot between publications. */
 function tellAdvance(s: PositionState): void {
+  if (s.advances.size === 0) return;
   const usesPhone = phoneStandsIn(s);
   const estimate = (usesPhone && phoneEstimate(s)) || s.host.nav?.estimate();
   if (!estimate) return;

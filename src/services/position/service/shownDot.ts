@@ -130,6 +130,7 @@ function showPhone(s: PositionState, { nowUs, trust, timestamp, lastTrustedFixAt
   const { headingRad, speedMps, accuracyM, alternatives, drivenM, tUs } = estimate;
   const { lat, lon } = steadyDot(estimate, drawn.dot, estimate);
   drawn.dot = { lat, lon, headingRad, tUs };
+  s.shown.reckonedUs = tUs;
   setPosition(s, {
     ...{ lat, lon, headingRad, speedMps, accuracyM, phoneOnly: true, source: 'dr' },
     ...{ trust, timestamp, lastTrustedFixAt, distanceSinceTrustedM: drivenM, rawGnss: s.arrived.fix?.raw },
@@ -156,6 +157,8 @@ function showNavigator(
   drawn.puck = puck && { lat: puck.lat, lon: puck.lon, headingRad: puck.headingRad, tUs };
   const steadied = puck && steadyDot(puck, drawn.dot, { speedMps, tUs });
   drawn.dot = puck && steadied && { ...steadied, headingRad: puck.headingRad, tUs };
+
+  s.shown.reckonedUs = tUs;
 
   const isReckoned = dr !== null || puck !== null;
   const course = trust === 'TRUSTED' ? arrived.fix?.nav?.courseRad : undefined;
@@ -189,7 +192,9 @@ function showPlainFix(s: PositionState, { nowUs, trust, lastTrustedFixAt }: Mome
     position.trust === trust &&
     !isDoubtful;
   const isReckoned = position?.source === 'dr' || position?.source === 'fused';
-  if (isReckoned && !plainFix?.isSatellite) {
+  // In a garage the last fix is the one from the road outside.
+  const isNews = plainFix?.isSatellite && plainFix.record.timestampUs > shown.reckonedUs;
+  if (isReckoned && !isNews) {
     if (position.trust !== trust) setPosition(s, { ...position, trust });
   } else if (plainFix && !isSame) {
     const fix: PlainPosition = mapFixToPosition(plainFix.record, trust, lastTrustedFixAt);

@@ -4,10 +4,10 @@ import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { EngineState, NavFix } from '../../../nav/mapmatch/inputs';
 import type { NavigatorEstimate, NavMode, NavPose } from '../../../nav/mapmatch/navigator/records';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';
+import { Emitter } from '../../../platform/emitter';
 import type { PermissionAnswer } from '../../../platform/permissions';
 import type { MapMatchRow, NavEstimateRow } from '../../../triplog/rows';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
-import { Emitter } from '../../../vehicle/emitter';
 import type { VehicleLinkCore } from '../../../vehicle/link/vehicleLinkCore';
 import type { SensorService } from '../../../vehicle/sensors/service';
 import type { RoadGraphEntry, SharedRoadGraph } from '../../offline-map/roadGraphFile';
@@ -201,6 +201,8 @@ export interface PositionState {
     testDrive: ShownPosition | null;
     setUs: number;
     waitingForCar: boolean;
+    /** Time of the estimate that the dot was last drawn at. */
+    reckonedUs: number;
     /** The estimate and the plain fix at the last publication. */
     estimate: NavigatorEstimate | null;
     plainFix: TakenFix | null;
@@ -267,6 +269,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       testDrive: null,
       setUs: never,
       waitingForCar: false,
+      reckonedUs: never,
       estimate: null,
       plainFix: null,
       roads: null,

@@ -2,8 +2,8 @@ import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import { type Drive, type DriveInput, truePoseAt } from '../../../nav/mapmatch/sim/drive';
+import { Emitter } from '../../../platform/emitter';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
-import { Emitter } from '../../../vehicle/emitter';
 import type { LinkSnapshot } from '../../../vehicle/link/snapshot';
 import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch, MotionRow } from '../../../vehicle/sensors/records';
@@ -99,7 +99,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     /** The system ends the app, without a word to it. */
     kill() {
       ticks = [];
-      for (const emitter of [gnss, imu, speed, engine, wheels]) (emitter as Emitter<[]>).clear();
+      for (const emitter of [gnss, imu, speed, engine, wheels]) emitter.clear();
     },
     open() {
       rig.service = createService();
