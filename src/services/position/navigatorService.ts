@@ -3,7 +3,7 @@ import { LocalNavigatorHost } from '../../nav/mapmatch/host/localHost';
 import type { PermissionAnswer } from '../../platform/permissions';
 import type { RouteRoads } from '../routing/routePlan';
 import type { ManualPosition, StoredPose } from './calibrationStore';
-import { RouteLine } from './puck/routeLine';
+import { RouteCue } from './puck/routeCue';
 import { onEngine, onGnss, onImu, onSpeed, onWheels, setEngine } from './service/arrivals';
 import { noteStorage, saveCalibration, setExactWheels, setWheelYaw } from './service/carMemory';
 import { noteDriveEnd } from './service/driveNotes';
@@ -142,7 +142,7 @@ export class NavigatorService {
 
   /** The points of the active route. */
   setPhoneRoute(points: readonly LatLon[] | null): void {
-    this.s.route = points && new RouteLine(points);
+    this.s.route = points && new RouteCue(points);
     setPhoneRoute(this.s, points);
   }
 

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { recordedMinute } from '../../../bench/recordedMinute';
 import type { LatLon } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
 import { inProcessLink } from '../../nav/mapmatch/host/inProcessLink';
@@ -197,4 +198,14 @@ test('the app ends under way, and starts again without satellites', () => {
   expect(rig.told('nav mode dr')[1]).toMatch(/^nav mode dr \(pose saved while driving, \d+ s old, carried/);
   expect(errorsM[255]).toBeGreaterThan(30);
   expect(Math.max(...errorsM.slice(270))).toBeLessThan(20);
+});
+
+test('a recorded minute: half of it with satellites, half without', () => {
+  const { motion, obd, fixes, truth } = recordedMinute();
+  const inputs = [...motion, ...obd, ...fixes].sort((a, b) => a.tUs - b.tUs);
+  const startUs = inputs[0].tUs;
+  const rig = createCarRig();
+  const placeAt = (tUs: number) => truth.find(place => place.tUs >= tUs) ?? truth[truth.length - 1];
+  const { errorsM } = rig.play(inputs, { startUs, placeAt }, (input, atS) => !('fix' in input) || atS < 30);
+  expect(Math.max(...errorsM.slice(50))).toBeLessThan(15);
 });

@@ -4,7 +4,7 @@ import type { NavigatorEstimate } from '../../../nav/mapmatch/navigator/records'
 import type { MapMatchCluster, MapMatchState } from '../../../nav/mapmatch/particleFilter';
 import { ahead, metresFrom, movedBy } from './localMetres';
 import { puckTuning } from './puckTuning';
-import type { RouteLine } from './routeLine';
+import type { RouteCue } from './routeCue';
 
 /** Only then does the map matcher have a place to draw the dot at. */
 const MAP_MATCH_PUCK: readonly MapMatchState[] = ['tracking', 'multimodal', 'offroad'];
@@ -38,7 +38,7 @@ export interface Puck extends LatLon {
 /** Chooses among the map matcher's hypotheses; null where the estimate itself is the better dot. */
 export function puckHypothesis(
   estimate: NavigatorEstimate,
-  { allowed, route, last }: { allowed: boolean; route: RouteLine | null; last: DrawnDot | null },
+  { allowed, route, last }: { allowed: boolean; route: RouteCue | null; last: DrawnDot | null },
 ): Puck | null {
   const { mapMatch, speedMps = 0 } = estimate;
   const isParked = estimate.mode === 'dr' && estimate.parkedOffRoad;
@@ -61,7 +61,7 @@ export function puckAccuracyM(estimate: NavigatorEstimate, puck: Puck | null): n
   return Math.max(accuracyM, (estimate.mode === 'dr' && estimate.doubtM) || 0);
 }
 
-function cueWeight(cluster: MapMatchCluster, estimate: NavigatorEstimate, route: RouteLine | null): number {
+function cueWeight(cluster: MapMatchCluster, estimate: NavigatorEstimate, route: RouteCue | null): number {
   const { headingCueFactor, headingCueRad, routeCueFactor } = puckTuning;
   let { weight } = cluster;
   const bearing = route?.bearingNear(cluster, ROUTE_REACH_M);

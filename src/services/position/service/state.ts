@@ -16,7 +16,7 @@ import { InputQueue, type TakenFix } from '../inputs';
 import { ManualHold } from '../manualHold';
 import { NavigatorNotes } from '../navigatorNotes';
 import type { DrawnDot } from '../puck/hypothesis';
-import type { RouteLine } from '../puck/routeLine';
+import type { RouteCue } from '../puck/routeCue';
 import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { SimulatedOutageTool } from '../simulatedOutage';
 import type { LongTasks } from '../timing/longTasks';
@@ -192,7 +192,7 @@ export interface PositionState {
   outageIsEmulated: boolean;
 
   /** `navigatorService`: the active route. */
-  route: RouteLine | null;
+  route: RouteCue | null;
 
   /** `shownDot` */
   shown: {

@@ -1,7 +1,8 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
+import type { NavInput } from '../../../nav/mapmatch/host/navigatorHost';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
-import { type Drive, type DriveInput, truePoseAt } from '../../../nav/mapmatch/sim/drive';
+import { type Drive, truePoseAt } from '../../../nav/mapmatch/sim/drive';
 import { Emitter } from '../../../platform/emitter';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
 import type { LinkSnapshot } from '../../../vehicle/link/snapshot';
@@ -17,6 +18,8 @@ export const VIN = 'JM1BL1SF5A1234567';
 const SLICE_US = 100_000;
 
 type Car = { vin: string | null } | null;
+
+type Hears = (input: NavInput, atS: number) => boolean;
 
 /** How the dot did over a drive: its distance from the car, ten times a second. */
 export interface Followed {
@@ -145,19 +148,22 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     },
 
     /** Drives. `hears` gets each measurement with its second of the drive, and may keep it from the service. */
-    drive(
-      { inputs, truth }: Drive,
-      hears: (input: DriveInput, atS: number) => boolean = () => true,
+    drive: ({ inputs, truth }: Drive, hears?: Hears): Followed =>
+      rig.play(inputs, { startUs: truth.startUs, placeAt: tUs => truePoseAt(truth, tUs) }, hears),
+
+    play(
+      inputs: readonly NavInput[],
+      { startUs, placeAt }: { startUs: number; placeAt(tUs: number): LatLon },
+      hears: Hears = () => true,
     ): Followed {
-      const shiftUs = nowUs - truth.startUs;
+      const shiftUs = nowUs - startUs;
       const followed: Followed = { errorsM: [], sources: new Set() };
       let next = 0;
-      const lastUs = inputs[inputs.length - 1].tUs;
-      rig.pass((lastUs - truth.startUs) / 1e6, untilUs => {
+      rig.pass((inputs[inputs.length - 1].tUs - startUs) / 1e6, untilUs => {
         const motion: MotionRow[] = [];
         for (; next < inputs.length && inputs[next].tUs + shiftUs <= untilUs; next++) {
           const input = inputs[next];
-          if (!hears(input, (input.tUs - truth.startUs) / 1e6)) continue;
+          if (!hears(input, (input.tUs - startUs) / 1e6)) continue;
           const tUs = input.tUs + shiftUs;
           if ('imu' in input) {
             motion.push({ ...input.imu, timestampUs: tUs, attitude: [1, 0, 0, 0] } as unknown as MotionRow);
@@ -173,7 +179,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
         imu.emit({ motion, gyro: [], accel: [] });
         const dot = rig.service.getSnapshot();
         if (!dot) return;
-        followed.errorsM.push(haversineM(dot, truePoseAt(truth, nowUs - shiftUs)));
+        followed.errorsM.push(haversineM(dot, placeAt(nowUs - shiftUs)));
         followed.sources.add(dot.source);
       });
       return followed;

@@ -35,7 +35,8 @@ export class UpdateTiming {
   quantile(share: number): number {
     const target = Math.max(1, Math.ceil(share * this.count));
     let seen = 0;
-    for (let i = 0; i < BUCKETS; i++) {
+    // The last bucket has no upper edge.
+    for (let i = 0; i < BUCKETS - 1; i++) {
       seen += this.histogram[i];
       if (seen >= target) return Math.min(this.maxMs, SMALLEST_MS * GROWTH ** i);
     }

@@ -6,7 +6,7 @@ const LEAD_IN_M = 300;
 const BLOCK = 64;
 
 /** The active route as a line that can say, ten times a second, which way it runs past a place. */
-export class RouteLine {
+export class RouteCue {
   private readonly points: readonly LatLon[];
   /** South, west, north and east of each block of segments. */
   private readonly boxes: Float64Array;

@@ -1,0 +1,123 @@
+import { expect, test, vi } from 'vitest';
+import { haversineM } from '../../nav/geo/geodesy';
+import { inProcessLink } from '../../nav/mapmatch/host/inProcessLink';
+import type { NavReply } from '../../nav/mapmatch/host/protocol';
+import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
+import type { PermissionAnswer } from '../../platform/permissions';
+import { GNSS_FLAGS } from '../../vehicle/sensors/records';
+import { createCarRig, VIN } from './testing/carRig';
+
+const HERE = { lat: 50.45, lon: 30.52 };
+const THERE = { lat: 50.46, lon: 30.52 };
+const GRANTED: PermissionAnswer = { granted: true, status: 'granted', canAskAgain: true, expires: 'never' };
+
+test('an app closed while the permission is asked for does not start the sensors', async () => {
+  let answer: (answer: PermissionAnswer) => void = () => {};
+  const get = () => new Promise<PermissionAnswer>(resolve => (answer = resolve));
+  const { service, wanted } = createCarRig({ permission: { get, request: get } });
+  service.setKeepAlive(false);
+  const start = service.start();
+  service.stop();
+  answer(GRANTED);
+  await start;
+  expect(wanted).toEqual({ gnss: false, imu: false });
+  const again = service.start();
+  answer(GRANTED);
+  await again;
+  expect(wanted).toEqual({ gnss: true, imu: true });
+});
+
+test('answers that come after the service has stopped change nothing', () => {
+  const link = inProcessLink({ open: () => 0, size: () => 0, read: () => new ArrayBuffer(0), close() {} });
+  const late: (() => void)[] = [];
+  let isSlow = false;
+  const onReply = (listener: (reply: NavReply) => void) =>
+    link.onReply(reply => (isSlow ? late.push(() => listener(reply)) : listener(reply)));
+  const navigatorHost = new WorkerNavigatorHost({ ...link, onReply }, { nowMs: () => 0, error: () => {} });
+  const rig = createCarRig({ navigatorHost });
+  rig.pass(3, () => rig.fix(HERE));
+  isSlow = true;
+  rig.pass(1, () => rig.fix(THERE));
+  rig.service.setKeepAlive(false);
+  const dot = rig.dot();
+  const listener = vi.fn();
+  rig.service.subscribe(listener);
+  expect(late.length).toBeGreaterThan(5);
+  for (const answer of late) answer();
+  expect(listener).not.toHaveBeenCalled();
+  expect(rig.dot()).toBe(dot);
+});
+
+test("the app's own position does not come back as the car's", () => {
+  let shares = true;
+  const rig = createCarRig({ sharesPosition: () => shares });
+  rig.fix(HERE, { flags: GNSS_FLAGS.simulated });
+  expect(rig.dot()).toBeNull();
+  shares = false; // another app's mock position may be shown, but never believed
+  rig.fix(HERE, { flags: GNSS_FLAGS.simulated });
+  expect(rig.dot()).toMatchObject({ ...HERE, source: 'gnss', trust: 'NO_FIX' });
+});
+
+test('a listener that fails or calls back starves nobody', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const rig = createCarRig();
+  const heard: string[] = [];
+  rig.service.subscribe(() => {
+    throw new Error('broken screen');
+  });
+  rig.service.subscribe(() => {
+    if (!rig.service.manual) rig.service.setUserPosition(THERE, 0);
+  });
+  rig.service.subscribe(() => heard.push(rig.dot().source));
+  rig.fix(HERE);
+  rig.pass(1);
+  expect(heard.at(-1)).toBe('manual');
+  expect(rig.dot()).toMatchObject(THERE);
+  vi.restoreAllMocks();
+});
+
+test('a test drive hides everything else', () => {
+  const rig = createCarRig();
+  rig.fix(HERE);
+  rig.service.setTestDrive({ ...THERE, headingRad: 1, speedMps: 20 });
+  rig.fix(HERE);
+  rig.pass(1);
+  expect(rig.dot()).toMatchObject({ ...THERE, testDrive: true, trust: 'TRUSTED' });
+  rig.service.setTestDrive(null);
+  expect(rig.dot()).toMatchObject({ ...HERE, source: 'gnss' });
+});
+
+test('a withheld satellite fix measures the dot', () => {
+  const rig = createCarRig();
+  rig.pass(3, () => rig.fix(HERE));
+  rig.service.setSimulatedOutage(true);
+  rig.pass(5, () => rig.fix(THERE));
+  const errorM = haversineM(HERE, THERE);
+  expect(rig.dot().simulatedOutage).toMatchObject({ errorM: expect.closeTo(errorM, 0), emulated: false });
+  rig.service.setEmulatedDrive(() => HERE);
+  rig.service.setEmulatedDrive(null);
+  expect(rig.service.simulatedOutage).toBe(true); // it belongs to the developer, not to the emulated drive
+  rig.service.setSimulatedOutage(false);
+  const error = Math.round(errorM);
+  expect(rig.told('sim gnss')).toEqual([
+    'sim gnss outage on',
+    `sim gnss outage off: 5 s, 0.00 km, dot ${error} m from GPS (max ${error} m)`,
+  ]);
+  expect(rig.dot().simulatedOutage).toBeUndefined();
+});
+
+test('the car may say late who it is, or be another one', () => {
+  const rig = createCarRig();
+  rig.calibration.saveSpeedScale('OTHER', 1.05, 1e-5);
+  rig.connect({ vin: null });
+  rig.pass(1);
+  rig.connect({ vin: 'OTHER' });
+  rig.pass(1);
+  rig.connect({ vin: VIN });
+  rig.pass(1);
+  expect(rig.told('nav vehicle')).toEqual([
+    'nav vehicle unknown, not the one expected: restart',
+    "nav vehicle's VIN came: what was kept for the unknown car is its now",
+    'nav vehicle changed: restart',
+  ]);
+});
