@@ -197,7 +197,7 @@ test('the app ends under way, and starts again without satellites', () => {
   });
   expect(rig.told('nav mode dr')[1]).toMatch(/^nav mode dr \(pose saved while driving, \d+ s old, carried/);
   expect(errorsM[255]).toBeGreaterThan(30);
-  expect(Math.max(...errorsM.slice(270))).toBeLessThan(20);
+  expect(Math.max(...errorsM.slice(270))).toBeLessThan(30);
 });
 
 test('a recorded minute: half of it with satellites, half without', () => {

@@ -19,6 +19,12 @@ const SLICE_US = 100_000;
 
 type Car = { vin: string | null } | null;
 
+/** Where the car really was, on the clock of the inputs. */
+interface Truth {
+  startUs: number;
+  placeAt(tUs: number): LatLon;
+}
+
 type Hears = (input: NavInput, atS: number) => boolean;
 
 /** How the dot did over a drive: its distance from the car, ten times a second. */
@@ -117,6 +123,10 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
 
     /** Lets time pass. `say` tells what is measured during each tenth of a second. */
     pass(seconds: number, say: (untilUs: number) => void = () => {}) {
+      for (const _ of rig.passing(seconds, say));
+    },
+    /** The same in steps, for a navigator that needs time to answer. */
+    *passing(seconds: number, say: (untilUs: number) => void) {
       for (let left = Math.round((1e6 * seconds) / SLICE_US); left > 0; left--) {
         nowUs += SLICE_US;
         say(nowUs);
@@ -125,6 +135,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
           timer.nextUs += timer.everyUs;
           timer.run();
         }
+        yield;
       }
     },
 
@@ -151,15 +162,22 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     drive: ({ inputs, truth }: Drive, hears?: Hears): Followed =>
       rig.play(inputs, { startUs: truth.startUs, placeAt: tUs => truePoseAt(truth, tUs) }, hears),
 
-    play(
+    play(inputs: readonly NavInput[], truth: Truth, hears?: Hears): Followed {
+      const playing = rig.playing(inputs, truth, hears);
+      for (;;) {
+        const { done, value } = playing.next();
+        if (done) return value;
+      }
+    },
+    *playing(
       inputs: readonly NavInput[],
-      { startUs, placeAt }: { startUs: number; placeAt(tUs: number): LatLon },
+      { startUs, placeAt }: Truth,
       hears: Hears = () => true,
-    ): Followed {
+    ): Generator<Followed, Followed> {
       const shiftUs = nowUs - startUs;
       const followed: Followed = { errorsM: [], sources: new Set() };
       let next = 0;
-      rig.pass((inputs[inputs.length - 1].tUs - startUs) / 1e6, untilUs => {
+      const report = (untilUs: number) => {
         const motion: MotionRow[] = [];
         for (; next < inputs.length && inputs[next].tUs + shiftUs <= untilUs; next++) {
           const input = inputs[next];
@@ -177,11 +195,14 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
           }
         }
         imu.emit({ motion, gyro: [], accel: [] });
+      };
+      for (const _ of rig.passing((inputs[inputs.length - 1].tUs - startUs) / 1e6, report)) {
+        yield followed;
         const dot = rig.service.getSnapshot();
-        if (!dot) return;
+        if (!dot) continue;
         followed.errorsM.push(haversineM(dot, placeAt(nowUs - shiftUs)));
         followed.sources.add(dot.source);
-      });
+      }
       return followed;
     },
   };
