@@ -1,0 +1,87 @@
+// A page with the position service and its navigator in the worker, for the browser test. The app does not contain it.
+import { type LatLon, LocalFrame } from '../../nav/geo/frame';
+import { memorySource } from '../../nav/mapmatch/graph/byteSource';
+import { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
+import type { NavigatorHost } from '../../nav/mapmatch/host/navigatorHost';
+import { routeThrough, simulateDrive, truePoseAt } from '../../nav/mapmatch/sim/drive';
+import * as files from '../../platform/files';
+import { start } from '../../platform/start';
+import { navigatorInWorker } from './navRuntime';
+import { metresFrom } from './puck/localMetres';
+import { PuckFeeder } from './puck/puckFeeder';
+import { createCarRig } from './testing/carRig';
+
+/** Longer than any answer takes. */
+const ANSWER_WITHIN_MS = 1000;
+
+/** Drives along the junctions and calls `onSecond` on the way. */
+async function drive(
+  { bytes, centre, junctions }: { bytes: number[]; centre: LatLon; junctions: number[] },
+  onSecond: (second: number) => void,
+) {
+  const uri = `${files.documentsUri}/town.graph.bin`;
+  const writer = files.openWrite(uri);
+  writer.write(Uint8Array.from(bytes));
+  writer.close();
+  const openRoads = () => new TiledRoadGraph(memorySource(Uint8Array.from(bytes)), new LocalFrame(centre));
+  const roads = {
+    ...{ key: 'town:1', region: 'town', graph: openRoads(), close() {} },
+    file: { path: files.pathOf(uri), centre },
+  };
+
+  const errors: string[] = [];
+  const error = (text: string) => errors.push(text);
+  const worker = navigatorInWorker(error);
+  const answered = watchAnswers(worker.navigatorHost!);
+  const rig = createCarRig({
+    ...worker,
+    ...{ error, roadGraph: { current: () => roads, subscribe: () => () => {} } },
+  });
+  const steps: number[] = [];
+  let last = centre;
+  const feeder = new PuckFeeder({ position: rig.service, nowMs: () => rig.nowUs() / 1000 });
+  const feedUserLocation = (lat: number, lon: number) => {
+    steps.push(Math.hypot(...metresFrom(last, { lat, lon })));
+    last = { lat, lon };
+  };
+  feeder.register({ feedUserLocation }, { active: () => true, hidden: () => false });
+  feeder.start();
+
+  const graph = openRoads();
+  const { inputs, truth } = simulateDrive(graph, routeThrough(graph, junctions), { seed: 2 });
+  const playing = rig.playing(inputs, { startUs: truth.startUs, placeAt: tUs => truePoseAt(truth, tUs) });
+  for (let slice = 0; ; slice++) {
+    const { done, value } = playing.next();
+    if (done) return { ...value, steps, errors, notes: rig.told('nav runtime') };
+    if (slice % 10 === 0) onSecond(slice / 10);
+    await answered();
+  }
+}
+
+/** Completes when everything fed so far is answered, or when no answer comes any more. */
+function watchAnswers(host: NavigatorHost): () => Promise<void> {
+  const open = new Set<Promise<void>>();
+  const feed = host.feed.bind(host);
+  host.feed = (inputs, onFix, done) => {
+    const answer = new Promise<void>(resolve => {
+      feed(inputs, onFix, () => {
+        done();
+        resolve();
+      });
+    });
+    open.add(answer);
+  };
+  return async () => {
+    const silence = new Promise(resolve => setTimeout(resolve, ANSWER_WITHIN_MS));
+    await Promise.race([Promise.all(open), silence]);
+    open.clear();
+  };
+}
+
+declare global {
+  var driveThroughTown: typeof drive;
+}
+
+start().then(() => {
+  globalThis.driveThroughTown = drive;
+});
