@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { CalibrationStore, PARKED_POSE_KEY, PARKED_POSES_KEY } from './calibrationStore';
+import type { PhoneMount } from './phoneOnly/phoneMount';
 
 const PHONE = { model: 'one', os: 'android 15' };
 const POSE = { lat: 50, lon: 30, headingRad: 1, posSigmaM: 4, headingSigmaRad: 0.1 };
-const MOUNT = { up: [0, 0, 1], left: [1, 0, 0], agreement: 0.9, turnS: 60, absPerS: 1 };
+const MOUNT: PhoneMount = { up: [0, 0, 1], left: [1, 0, 0], agreement: 0.9, turnS: 60, absPerS: 1 };
 
 function createStore(stored: Record<string, unknown> = {}) {
   const entries = new Map(Object.entries(stored).map(([key, value]) => [key, JSON.stringify(value)]));

@@ -1,6 +1,7 @@
 import type { GnssLagEstimate } from '../../nav/mapmatch/gnssLag';
 import type { NavPose } from '../../nav/mapmatch/navigator/records';
 import type { KvStore } from '../../platform/kvStore';
+import type { PhoneMount } from './phoneOnly/phoneMount';
 
 export const CALIBRATION_KEY = 'nav.calibration';
 /** The last pose of each car. */
@@ -24,16 +25,6 @@ export interface ManualPosition {
   headingRad: number;
   placedAt: number;
   confirmedAt: number;
-}
-
-/** How the phone sits in the car: unit vectors of the car's axes in those of the phone. */
-export interface PhoneMount {
-  up: readonly number[];
-  left: readonly number[];
-  /** 0 to 1: how well the turns agreed on `left`. */
-  agreement: number;
-  turnS: number;
-  absPerS: number;
 }
 
 /** Fixes lag differently on every phone model and system version. */

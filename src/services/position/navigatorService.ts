@@ -6,6 +6,7 @@ import type { ManualPosition, StoredPose } from './calibrationStore';
 import { RouteCue } from './puck/routeCue';
 import { onEngine, onGnss, onImu, onSpeed, onWheels, setEngine } from './service/arrivals';
 import { noteStorage, saveCalibration, setExactWheels, setWheelYaw } from './service/carMemory';
+import type { NavigatorServiceDeps } from './service/deps';
 import { noteDriveEnd } from './service/driveNotes';
 import { flush, flushUntil, forgetFeeds, isHostSilent } from './service/feeding';
 import { type MapMatchOverlay, OverlaySource } from './service/mapMatchOverlay';
@@ -17,17 +18,10 @@ import {
   replaceHost,
 } from './service/navigatorRun';
 import { logSimulatedOutage, setEmulatedDrive, setSimulatedOutage } from './service/outageDrive';
-import {
-  closePhone,
-  followRoadGraph,
-  openPhone,
-  savePhone,
-  setPhoneOnly,
-  setPhoneRoute,
-} from './service/phoneDrive';
+import { closePhone, followRoadGraph, openPhone, setPhoneOnly, setPhoneRoute } from './service/phoneDrive';
 import { answerManual, discardPlacing, setUserPosition } from './service/placing';
 import { publish, showTestDrive } from './service/shownDot';
-import { carOf, type NavigatorServiceDeps, newPositionState, type PositionState } from './service/state';
+import { carOf, newPositionState, type PositionState } from './service/state';
 import { answerPoseQuestion, saveDrivePose } from './service/storedPoses';
 import type { AdvanceEvent, ShownPosition } from './shownPosition';
 
@@ -232,7 +226,6 @@ export class NavigatorService {
     for (const unsubscribe of this.unsubscribers.splice(0)) unsubscribe();
     // The answer may come after the navigator is gone, so what is known now is saved.
     flushUntil(s, Number.POSITIVE_INFINITY, () => {});
-    savePhone(s);
     saveCalibration(s);
     closePhone(s);
     s.roadside?.close();
@@ -255,7 +248,6 @@ export class NavigatorService {
       const nowUs = deps.nowUs();
       if (nowUs - this.calibrationSavedUs >= SAVE_CALIBRATION_US) {
         this.calibrationSavedUs = nowUs;
-        savePhone(s);
         saveCalibration(s);
       }
       if (nowUs - this.drivePoseSavedUs >= SAVE_DRIVE_POSE_US) {

@@ -9,6 +9,7 @@ import { type DriveOptions, routeThrough, simulateDrive } from '../../nav/mapmat
 import type { SharedRoadGraph } from '../offline-map/roadGraphFile';
 import type { NavigatorServiceDeps } from './navigatorService';
 import { type CarRig, createCarRig, VIN } from './testing/carRig';
+import { quantile } from './testing/wholeDrive';
 
 const { B, C, D, F } = TOWN.at;
 const MOSCOW = { lat: 55.97, lon: 37.41 };
@@ -26,7 +27,7 @@ function townMap() {
     ...{ key, region: 'town', graph: openTown(), file: { path: '/town', centre: CENTRE } },
     close() {},
   });
-  const roadGraph: NavigatorServiceDeps['roadGraph'] = {
+  const roadGraph: NonNullable<NavigatorServiceDeps['roadGraph']> = {
     current: entry,
     subscribe(listener) {
       changed = listener;
@@ -125,6 +126,19 @@ test('spoofed while parked', () => {
   expect(rig.told('gnss integrity')).toHaveLength(1);
 });
 
+test('a phone that is picked up leaves the turns to the wheels', () => {
+  const rig = createCarRig();
+  rig.service.setWheelYaw(true);
+  const held = drive('ABEFCBEDA', { car: { speed: 'wheels' }, phone: { pickedUpS: [100, 115, 130] } });
+  let byWheels = 0;
+  const { errorsM } = rig.drive(held, (input, atS) => {
+    if ('wheels' in input && rig.service.turnsFromWheels()) byWheels++;
+    return !('fix' in input) || atS < 95;
+  });
+  expect(byWheels).toBeGreaterThan(500);
+  expect(Math.max(...errorsM.slice(50))).toBeLessThan(40);
+});
+
 test('the map switched in mid-drive', () => {
   const { roadGraph, install } = townMap();
   const rig = createCarRig({ roadGraph });
@@ -208,4 +222,60 @@ test('a recorded minute: half of it with satellites, half without', () => {
   const placeAt = (tUs: number) => truth.find(place => place.tUs >= tUs) ?? truth[truth.length - 1];
   const { errorsM } = rig.play(inputs, { startUs, placeAt }, (input, atS) => !('fix' in input) || atS < 30);
   expect(Math.max(...errorsM.slice(50))).toBeLessThan(15);
+});
+
+test('a car that tells nothing is followed by the phone, and parked by it', () => {
+  const { roadGraph } = townMap();
+  const openGraph = roadGraph.current;
+  const rig = createCarRig({ roadGraph, openPhoneGraph: openGraph, openLimitGraph: openGraph });
+  rig.connect(null);
+  rig.service.setPhoneOnly(true);
+  const { errorsM, sources } = rig.drive(drive('ABEFCBEDABEFCB'), (input, atS) => {
+    if ('fix' in input) return atS < 120;
+    return 'imu' in input;
+  });
+  expect(rig.told('nav phone-only')).toEqual([
+    'nav phone-only on',
+    'nav phone-only engine on town:1',
+    "nav phone-only waits for a start: a GPS fix with a course, or the driver's placing",
+    'nav phone-only start (GPS fix ±6 m)',
+  ]);
+  expect(sources).toContain('dr');
+  expect(Math.max(...errorsM.slice(100, 1200))).toBeLessThan(30);
+  expect(quantile(errorsM.slice(1200), 0.5)).toBeLessThan(30);
+  rig.pass(30);
+  expect(apart(rig.calibration.parkedPose('phone'), rig.dot())).toBeLessThan(20);
+});
+
+test('the phone gives up roads that it cannot read, until there are others', () => {
+  const { roadGraph, install } = townMap();
+  const openPhoneGraph = () => {
+    const entry = roadGraph.current()!;
+    if (entry.key === 'town:1') {
+      entry.graph.exits = () => {
+        throw new Error('short read at 64');
+      };
+    }
+    return entry;
+  };
+  const error = vi.fn();
+  const rig = createCarRig({ roadGraph, openPhoneGraph, error });
+  rig.connect(null);
+  rig.service.setPhoneOnly(true);
+  rig.drive(drive('ABEFCB'), input => 'imu' in input || 'fix' in input);
+  expect(error.mock.calls).toEqual([['phone-only engine stopped: short read at 64']]);
+  expect(apart(rig.dot(), B)).toBeLessThan(15);
+  install('town:2');
+  expect(rig.told('nav phone-only engine')).toEqual([
+    'nav phone-only engine on town:1',
+    'nav phone-only engine stopped: the road graph cannot be read',
+    'nav phone-only engine on town:2',
+  ]);
+});
+
+test('the dot tells the limit of its road', () => {
+  const { roadGraph } = townMap();
+  const rig = createCarRig({ roadGraph, openLimitGraph: roadGraph.current });
+  rig.drive(drive('ABEF'));
+  expect(rig.dot().speedLimit).toEqual({ kph: 90, tagged: false });
 });

@@ -7,7 +7,7 @@ import { saveCalibration } from './carMemory';
 import { noteDriveEnd } from './driveNotes';
 import { flush, keepPlainFix } from './feeding';
 import { createNavigator } from './navigatorRun';
-import { phoneImu, savePhone } from './phoneDrive';
+import { phoneImu } from './phoneDrive';
 import { publish } from './shownDot';
 import { carAnswers, type PositionState } from './state';
 import { leaveParkedPose } from './storedPoses';
@@ -93,7 +93,6 @@ export function onEngine(s: PositionState, state: EngineState): void {
   }
   if (state !== 'engine-off' && state !== 'ignition-off') return;
   flush(s, () => {
-    savePhone(s);
     saveCalibration(s);
     noteDriveEnd(s);
   });

@@ -1,5 +1,6 @@
 import { DEFAULT_WHEEL_YAW_CALIBRATION_CONFIG } from '../../../nav/mapmatch/wheelYawCalibrator';
 import { UNKNOWN_CAR } from '../../../vehicle/link/snapshot';
+import { savePhone } from './phoneDrive';
 import type { PositionState } from './state';
 import { readPosesAnew, saveParkedPose } from './storedPoses';
 
@@ -36,6 +37,7 @@ export function noteStorage({ deps }: PositionState, car: string | null): void {
 /** Everything that the next run of the app shall know. */
 export function saveCalibration(s: PositionState): void {
   const { deps, host, run, learnt } = s;
+  savePhone(s);
   const { nav } = host;
   if (!nav) return;
   saveParkedPose(s);

@@ -3,7 +3,8 @@ import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { NavPose } from '../../../nav/mapmatch/navigator/records';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
-import { carAnswers, carOf, type PhoneEngine, type PhoneEstimate, type PositionState } from './state';
+import { type PhoneEstimate, PhoneNavigator } from '../phoneOnly/phoneNavigator';
+import { carAnswers, carOf, type PositionState } from './state';
 import { isMoving, storePose, widened } from './storedPoses';
 
 /** Stands for the car where none is known. */
@@ -25,16 +26,15 @@ export function setPhoneOnly(s: PositionState, on: boolean): void {
 
 export function openPhone(s: PositionState): void {
   const { deps, phone } = s;
-  const { openPhoneGraph, createPhoneEngine } = deps;
-  if (!phone.on || phone.open || !s.capture || !openPhoneGraph || !createPhoneEngine) return;
-  const graph = openPhoneGraph();
+  if (!phone.on || phone.open || !s.capture || !deps.openPhoneGraph) return;
+  const graph = deps.openPhoneGraph();
   if (!graph) {
     deps.note('nav phone-only: no road graph');
     return;
   }
   const car = carOf(s) ?? PHONE_CAR;
   const mount = deps.calibration.phoneMount(car);
-  const engine = createPhoneEngine(graph.graph, mount);
+  const engine = new PhoneNavigator(graph.graph, {}, mount);
   phone.open = { engine, graph, car, started: false, saved: false };
   phone.failedKey = null;
   deps.note(`nav phone-only engine on ${graph.key}${mount ? ', phone mount from storage' : ''}`);
@@ -133,7 +133,7 @@ export function phoneEstimate(s: PositionState): (PhoneEstimate & { drivenM: num
 }
 
 /** Notes when this step gave the engine its start. */
-function startPhone(s: PositionState, words: string, step: (engine: PhoneEngine) => void): void {
+function startPhone(s: PositionState, words: string, step: (engine: PhoneNavigator) => void): void {
   const { open } = s.phone;
   const started = ask(s, engine => {
     step(engine);
@@ -160,7 +160,7 @@ function findStart({ hold, deps }: PositionState, car: string): { pose: NavPose;
 }
 
 /** Asks the engine. When it cannot read its roads it is given up until there are others. */
-function ask<Answer>(s: PositionState, question: (engine: PhoneEngine) => Answer): Answer | null {
+function ask<Answer>(s: PositionState, question: (engine: PhoneNavigator) => Answer): Answer | null {
   const { phone, deps } = s;
   const { open } = phone;
   if (!open) return null;

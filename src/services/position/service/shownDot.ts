@@ -98,10 +98,12 @@ function showDot(s: PositionState): void {
 
   const { estimate } = shown;
   const carSpeaks = estimate !== null && carAnswers(s);
-  if (hold.current && !carSpeaks) showPlacing(s, moment);
-  else if (showPhone(s, moment)) return;
-  else if (nav && carSpeaks) showNavigator(s, nav, estimate, moment);
-  else showPlainFix(s, moment);
+  if (hold.current && !carSpeaks) {
+    showPlacing(s, moment);
+  } else if (!showPhone(s, moment)) {
+    if (nav && carSpeaks) showNavigator(s, nav, estimate, moment);
+    else showPlainFix(s, moment);
+  }
 }
 
 function showPlacing(s: PositionState, { trust, timestamp, lastTrustedFixAt }: Moment): void {

@@ -1,106 +1,38 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
-import type { ImuSample } from '../../../nav/mapmatch/imu';
-import type { EngineState, NavFix } from '../../../nav/mapmatch/inputs';
-import type { NavigatorEstimate, NavMode, NavPose } from '../../../nav/mapmatch/navigator/records';
+import type { EngineState } from '../../../nav/mapmatch/inputs';
+import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
+import { Roadside } from '../../../nav/speed/roadside';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';
 import { Emitter } from '../../../platform/emitter';
-import type { PermissionAnswer } from '../../../platform/permissions';
-import type { MapMatchRow, NavEstimateRow } from '../../../triplog/rows';
-import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
-import type { VehicleLinkCore } from '../../../vehicle/link/vehicleLinkCore';
-import type { SensorService } from '../../../vehicle/sensors/service';
-import type { RoadGraphEntry, SharedRoadGraph } from '../../offline-map/roadGraphFile';
-import type { CalibrationStore, PhoneMount, StoredPose } from '../calibrationStore';
+import type { NavEstimateRow } from '../../../triplog/rows';
+import type { RoadGraphEntry } from '../../offline-map/roadGraphFile';
+import type { StoredPose } from '../calibrationStore';
 import { InputQueue, type TakenFix } from '../inputs';
 import { ManualHold } from '../manualHold';
 import { NavigatorNotes } from '../navigatorNotes';
+import type { PhoneNavigator } from '../phoneOnly/phoneNavigator';
 import type { DrawnDot } from '../puck/hypothesis';
 import type { RouteCue } from '../puck/routeCue';
 import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { SimulatedOutageTool } from '../simulatedOutage';
-import type { LongTasks } from '../timing/longTasks';
 import { MapMatchTiming } from '../timing/mapMatchTiming';
-import type { Roadside } from './roadside';
-
-export interface NavigatorServiceDeps {
-  sensors: Pick<SensorService, 'gnss' | 'imu' | 'want'>;
-  link: Pick<VehicleLinkCore, 'onSpeed' | 'onEngineState' | 'expectedCar' | 'getSnapshot'>;
-  calibration: CalibrationStore;
-  /** Monotonic: the clock of all measurements. */
-  nowUs(): number;
-  /** A line for the trip log, and for nowhere else: it may name the car and its place. */
-  note(text: string): void;
-  /** Hears what failed. The service goes on without it. */
-  error?(text: string): void;
-  /** The navigator in its own runtime, with word of that runtime's end. Without one it runs in this runtime. */
-  navigatorHost?: NavigatorHost;
-  onNavigatorFailure?(listener: (reason: string) => void): void;
-  roadGraph?: { current(): SharedRoadGraph | null; subscribe(listener: () => void): () => void };
-  /** A road graph of its own for the phone-only engine, and that engine. */
-  openPhoneGraph?(): RoadGraphEntry | null;
-  createPhoneEngine?(graph: RoadGraphEntry['graph'], mount: PhoneMount | null): PhoneEngine;
-  canSpeed?: { onSample(listener: (sample: CanWheelSample) => void): () => void };
-  permission?: { get(): Promise<PermissionAnswer>; request(): Promise<PermissionAnswer> };
-  /** While the app hands its position to the phone, the phone hands it back as a fix. */
-  sharesPosition?(): boolean;
-  longTasks?: Pick<LongTasks, 'label' | 'endDrive'>;
-  log?(row: NavEstimateRow): void;
-  logMapMatch?(row: MapMatchRow): void;
-  /** UTC. */
-  nowMs?(): number;
-  /** A repeating timer; returns its end. */
-  every?(ms: number, run: () => void): () => void;
-}
-
-const GRANTED: PermissionAnswer = { granted: true, status: 'granted', canAskAgain: true, expires: 'never' };
-
-type Defaulted = 'error' | 'permission' | 'sharesPosition' | 'longTasks' | 'nowMs' | 'every';
-
-const DEFAULTS: Required<Pick<NavigatorServiceDeps, Defaulted>> = {
-  error: (text: string) => console.warn(text),
-  permission: { get: async () => GRANTED, request: async () => GRANTED },
-  sharesPosition: () => false,
-  longTasks: { label: <Result>(_: string, work: () => Result) => work(), endDrive: () => null },
-  nowMs: () => Date.now(),
-  every: (ms: number, run: () => void) => {
-    const timer = setInterval(run, ms);
-    return () => clearInterval(timer);
-  },
-};
-
-/** Carries the car on by the phone's own sensors, for cars that tell nothing. */
-export interface PhoneEngine {
-  readonly started: boolean;
-  readonly mount: PhoneMount | null;
-  readonly distanceSinceStartM: number;
-  readonly stillForS: number;
-  readonly routeState: 'none' | 'following' | 'off';
-  setRoute(points: readonly LatLon[] | null): void;
-  start(pose: NavPose): void;
-  place(pose: NavPose): void;
-  onImu(sample: ImuSample): void;
-  onFix(fix: NavFix, trusted: boolean): void;
-  estimate(): PhoneEstimate | null;
-  takeNotes(): string[];
-}
-
-export interface PhoneEstimate extends LatLon {
-  tUs: number;
-  headingRad: number;
-  accuracyM: number;
-  speedMps?: number;
-  alternatives: (LatLon & { weight: number })[];
-}
+import { type CompleteDeps, type NavigatorServiceDeps, withDefaults } from './deps';
 
 export interface PhoneState {
   /** The developer wants the phone to stand in for a silent car. */
   on: boolean;
-  open: { engine: PhoneEngine; graph: RoadGraphEntry; car: string; started: boolean; saved: boolean } | null;
+  open: {
+    engine: PhoneNavigator;
+    graph: RoadGraphEntry;
+    car: string;
+    started: boolean;
+    saved: boolean;
+  } | null;
   /** Of a road graph that the engine could not read. */
   failedKey: string | null;
   route: readonly LatLon[] | null;
-  notedRoute: PhoneEngine['routeState'];
+  notedRoute: PhoneNavigator['routeState'];
 }
 
 /** What is known of the navigator in use. It ends with that navigator. */
@@ -132,7 +64,7 @@ export interface NavigatorRun {
  * named beside it and read by all.
  */
 export interface PositionState {
-  readonly deps: NavigatorServiceDeps & typeof DEFAULTS;
+  readonly deps: CompleteDeps;
   readonly hold: ManualHold;
   readonly notes: NavigatorNotes;
   readonly timing: MapMatchTiming;
@@ -228,9 +160,10 @@ export function newRun(): NavigatorRun {
 }
 
 export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHost): PositionState {
-  const deps = { ...DEFAULTS, ...given };
+  const deps = withDefaults(given);
+  const { openLimitGraph, cameras = () => null, note } = deps;
   const never = Number.NEGATIVE_INFINITY;
-  return {
+  const s: PositionState = {
     deps,
     hold: new ManualHold(deps.calibration, deps.nowMs),
     notes: new NavigatorNotes(deps.note),
@@ -239,7 +172,13 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     queue: new InputQueue(),
     changes: new Emitter(),
     advances: new Emitter(),
-    roadside: null,
+    roadside: openLimitGraph
+      ? new Roadside({
+          open: openLimitGraph,
+          activeKey: () => s.run.graph?.key ?? null,
+          ...{ cameras, note },
+        })
+      : null,
     capture: null,
     host,
     run: newRun(),
@@ -275,6 +214,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       roads: null,
     },
   };
+  return s;
 }
 
 const REORDER_US = 300_000;

@@ -7,7 +7,7 @@ import { Emitter } from '../../../platform/emitter';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
 import type { LinkSnapshot } from '../../../vehicle/link/snapshot';
 import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
-import type { GnssRecord, ImuBatch, MotionRow } from '../../../vehicle/sensors/records';
+import type { GnssRecord, ImuBatch, MotionRow, Vector3 } from '../../../vehicle/sensors/records';
 import { CalibrationStore } from '../calibrationStore';
 import { NavigatorService, type NavigatorServiceDeps } from '../navigatorService';
 import type { ShownPosition } from '../shownPosition';
@@ -54,6 +54,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
   const engine = new Emitter<[EngineState, number]>();
   const wheels = new Emitter<[CanWheelSample]>();
   const wanted = { gnss: false, imu: false };
+  /** As the phone sits in its holder. */
+  let gravity: Vector3 = [0, -4, -8.9];
   let car: Car = { vin: VIN };
   let remembered: string | null = VIN;
   let engineState: EngineState = 'unknown';
@@ -121,8 +123,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       rig.open();
     },
 
-    /** Lets time pass. `say` tells what is measured during each tenth of a second. */
-    pass(seconds: number, say: (untilUs: number) => void = () => {}) {
+    /** Lets time pass, with the phone at rest. `say` tells instead what is measured during each tenth of a second. */
+    pass(seconds: number, say: (untilUs: number) => void = untilUs => rig.feel(untilUs, 0)) {
       for (const _ of rig.passing(seconds, say));
     },
     /** The same in steps, for a navigator that needs time to answer. */
@@ -139,6 +141,10 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       }
     },
 
+    /** What the motion sensors report up to now: 0 lies still, 1 swings in a hand with each step. */
+    feel: (untilUs: number, swinging: 0 | 1) =>
+      imu.emit({ motion: tenthOfASecond(untilUs, gravity, swinging), gyro: [], accel: [] }),
+
     /** The phone reports a fix; without a speed it is one from Wi-Fi. */
     fix(at: LatLon, fix: Partial<GnssRecord> = {}) {
       gnss.emit(recordOf({ tUs: nowUs, ...at, hAccM: 5, speedMps: 0 }, nowMs(), fix));
@@ -148,7 +154,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     walk(from: LatLon, to: LatLon) {
       const seconds = Math.ceil(haversineM(from, to) / 1.4);
       for (let i = 1; i <= seconds; i++) {
-        rig.pass(1, untilUs => imu.emit({ motion: inTheHand(untilUs), gyro: [], accel: [] }));
+        rig.pass(1, untilUs => rig.feel(untilUs, 1));
         const share = i / seconds;
         const at = {
           lat: from.lat + share * (to.lat - from.lat),
@@ -194,6 +200,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
             gnss.emit(recordOf({ ...input.fix, tUs }, nowMs()));
           }
         }
+        gravity = motion.at(-1)?.gravity ?? gravity;
         imu.emit({ motion, gyro: [], accel: [] });
       };
       for (const _ of rig.passing((inputs[inputs.length - 1].tUs - startUs) / 1e6, report)) {
@@ -233,16 +240,15 @@ function recordOf(fix: NavFix, nowMs: number, change: Partial<GnssRecord> = {}):
   };
 }
 
-/** A tenth of a second of a phone that swings with each step. */
-function inTheHand(untilUs: number): MotionRow[] {
+function tenthOfASecond(untilUs: number, [x, y, z]: Vector3, swinging: 0 | 1): MotionRow[] {
   return Array.from({ length: 10 }, (_, i) => {
     const timestampUs = untilUs - (9 - i) * 10_000;
-    const swing = Math.sin((2 * Math.PI * timestampUs) / 1e6);
+    const swing = swinging * Math.sin((2 * Math.PI * timestampUs) / 1e6);
     return {
       timestampUs,
       gyro: [2 * swing, 1.5 * swing, swing],
       userAccel: [swing, 0, 2 * swing],
-      gravity: [0, -4 - swing, -8.9],
+      gravity: [x, y - swing, z],
       attitude: [1, 0, 0, 0],
     };
   });

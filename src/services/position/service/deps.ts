@@ -1,0 +1,64 @@
+import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
+import type { InstalledCameras } from '../../../nav/speed/cameraSource';
+import type { PermissionAnswer } from '../../../platform/permissions';
+import type { MapMatchRow, NavEstimateRow } from '../../../triplog/rows';
+import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
+import type { VehicleLinkCore } from '../../../vehicle/link/vehicleLinkCore';
+import type { SensorService } from '../../../vehicle/sensors/service';
+import type { RoadGraphEntry, SharedRoadGraph } from '../../offline-map/roadGraphFile';
+import type { CalibrationStore } from '../calibrationStore';
+import type { LongTasks } from '../timing/longTasks';
+
+export interface NavigatorServiceDeps {
+  sensors: Pick<SensorService, 'gnss' | 'imu' | 'want'>;
+  link: Pick<VehicleLinkCore, 'onSpeed' | 'onEngineState' | 'expectedCar' | 'getSnapshot'>;
+  calibration: CalibrationStore;
+  /** Monotonic: the clock of all measurements. */
+  nowUs(): number;
+  /** A line for the trip log, and for nowhere else: it may name the car and its place. */
+  note(text: string): void;
+  /** Hears what failed. The service goes on without it. */
+  error?(text: string): void;
+  /** The navigator in its own runtime, with word of that runtime's end. Without one it runs in this runtime. */
+  navigatorHost?: NavigatorHost;
+  onNavigatorFailure?(listener: (reason: string) => void): void;
+  roadGraph?: { current(): SharedRoadGraph | null; subscribe(listener: () => void): () => void };
+  /** Road graphs of their own for the phone-only engine, and for speed limits and cameras. */
+  openPhoneGraph?(): RoadGraphEntry | null;
+  openLimitGraph?(): RoadGraphEntry | null;
+  /** The speed cameras of the installed maps. */
+  cameras?(): InstalledCameras | null;
+  canSpeed?: { onSample(listener: (sample: CanWheelSample) => void): () => void };
+  permission?: { get(): Promise<PermissionAnswer>; request(): Promise<PermissionAnswer> };
+  /** While the app hands its position to the phone, the phone hands it back as a fix. */
+  sharesPosition?(): boolean;
+  longTasks?: Pick<LongTasks, 'label' | 'endDrive'>;
+  log?(row: NavEstimateRow): void;
+  logMapMatch?(row: MapMatchRow): void;
+  /** UTC. */
+  nowMs?(): number;
+  /** A repeating timer; returns its end. */
+  every?(ms: number, run: () => void): () => void;
+}
+
+const GRANTED: PermissionAnswer = { granted: true, status: 'granted', canAskAgain: true, expires: 'never' };
+
+type Defaulted = 'error' | 'permission' | 'sharesPosition' | 'longTasks' | 'nowMs' | 'every';
+
+export type CompleteDeps = NavigatorServiceDeps & Required<Pick<NavigatorServiceDeps, Defaulted>>;
+
+const DEFAULTS: Pick<CompleteDeps, Defaulted> = {
+  error: (text: string) => console.warn(text),
+  permission: { get: async () => GRANTED, request: async () => GRANTED },
+  sharesPosition: () => false,
+  longTasks: { label: <Result>(_: string, work: () => Result) => work(), endDrive: () => null },
+  nowMs: () => Date.now(),
+  every: (ms: number, run: () => void) => {
+    const timer = setInterval(run, ms);
+    return () => clearInterval(timer);
+  },
+};
+
+export function withDefaults(deps: NavigatorServiceDeps): CompleteDeps {
+  return { ...DEFAULTS, ...deps };
+}
