@@ -78,8 +78,7 @@ export function setExactWheels(s: PositionState, on: boolean): void {
   if (learnt.wheelYaw) applyWheelYaw(s);
 }
 
-/** Tells the host; a new one has to be told anew. */
-export function applyWheelYaw(s: PositionState): void {
+function applyWheelYaw(s: PositionState): void {
   s.host.setWheelYaw(s.learnt.wheelYaw, s.learnt.exactWheels);
   seedWheelYaw(s);
 }

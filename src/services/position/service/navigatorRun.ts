@@ -2,7 +2,7 @@ import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import { UNKNOWN_CAR } from '../../../vehicle/link/snapshot';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
-import { applyWheelYaw, nameCar, noteStorage, saveCalibration, takeCar } from './carMemory';
+import { nameCar, noteStorage, saveCalibration, takeCar } from './carMemory';
 import { newRun, type PositionState } from './state';
 import { forgetPoseDoubt, saveDrivePose, startFromStoredPose } from './storedPoses';
 
@@ -34,14 +34,14 @@ export function dropNavigator(s: PositionState): void {
 
 /** The navigator's runtime is gone. Another one goes on from the last that was heard of it. */
 export function replaceHost(s: PositionState, host: NavigatorHost): void {
-  if (s.host.nav) {
+  const isRunning = s.host.nav !== null;
+  if (isRunning) {
     saveCalibration(s);
     saveDrivePose(s);
   }
-  const wasRunning = s.host.nav !== null;
+  host.setWheelYaw(s.learnt.wheelYaw, s.learnt.exactWheels);
   s.host = host;
-  applyWheelYaw(s);
-  if (wasRunning) createNavigator(s);
+  if (isRunning) createNavigator(s);
 }
 
 /** Hands the map matcher the roads of the active region, when they are others than before. */
