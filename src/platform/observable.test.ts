@@ -31,6 +31,7 @@ test.each([
   [margins, '{"chime":null,"marginKph":5}', { chime: true, marginKph: 5 }],
   [margins, 'null', { chime: true, marginKph: 15 }],
   [margins, '{"chime":fal', { chime: true, marginKph: 15 }],
+  [jsonRecord({ skipped: null }), '{}', { skipped: null }],
 ])('%o reads %s as %o', (form, text, value) => {
   setText('setting', text);
   expect(storedValue<unknown>('setting', form).get()).toEqual(value);

@@ -95,7 +95,7 @@ export function jsonRecord<T extends object>(
 }
 
 function checked<T>(value: unknown, fallback: T, isValid: (value: T) => boolean = () => true): T {
-  const isOfType = fallback === null || kindOf(value) === kindOf(fallback);
+  const isOfType = fallback === null ? value !== undefined : kindOf(value) === kindOf(fallback);
   return isOfType && isValid(value as T) ? (value as T) : fallback;
 }
 
