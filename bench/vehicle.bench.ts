@@ -2,6 +2,8 @@
 import { driveWith } from '../src/devtools/emulator/linkRig';
 import { MAZDA_BROADCAST } from '../src/devtools/emulator/mazdaFrames';
 import { STN_PROFILE } from '../src/devtools/emulator/profiles';
+import { TelemetryReporter } from '../src/services/reports/telemetryReporter';
+import type { LinkSnapshot } from '../src/vehicle/link/snapshot';
 import { CanMonitorCollector } from '../src/vehicle/monitor/collector';
 import { table } from './table';
 
@@ -11,6 +13,7 @@ const LINKS = { 'BLE adapter': 150, 'other adapters': 400 };
 const LINES = 100_000;
 const PIECE_S = 0.02;
 const DRIVE_MIN = 10;
+const SNAPSHOTS_PER_S = 10;
 
 export default async function vehicle(): Promise<void> {
   const linesPerS = Math.max(...[1, 2, 3].map(readMonitorText));
@@ -24,7 +27,7 @@ export default async function vehicle(): Promise<void> {
     })),
   );
 
-  const { frames, polls, tookS } = await drive();
+  const { frames, polls, tookS, snapshot } = await drive();
   table(`${DRIVE_MIN} minutes with an emulated STN adapter: session, polls and CAN between them`, [
     {
       polls,
@@ -33,6 +36,34 @@ export default async function vehicle(): Promise<void> {
       'as fast as the drive': times((DRIVE_MIN * 60) / tookS),
     },
   ]);
+
+  const snapshotUs = Math.min(...[1, 2, 3].map(() => telemetry(snapshot)));
+  table(`Telemetry of ${SNAPSHOTS_PER_S} link snapshots a second`, [
+    {
+      'a snapshot': `${snapshotUs.toFixed(3)} µs`,
+      'of one core': `${((100 * SNAPSHOTS_PER_S * snapshotUs) / 1e6).toFixed(5)} %`,
+    },
+  ]);
+}
+
+/** Microseconds a snapshot, over a day of them with the figures that go out each minute. */
+function telemetry(snapshot: LinkSnapshot): number {
+  let sent = 0;
+  const send = () => sent++;
+  let nowMs = 0;
+  const reporter = new TelemetryReporter({
+    sink: { count: send, gauge: send, distribution: send },
+    nowMs: () => nowMs,
+  });
+  const snapshots = 86_400 * SNAPSHOTS_PER_S;
+  const startMs = performance.now();
+  for (let i = 0; i < snapshots; i++) {
+    nowMs += 1000 / SNAPSHOTS_PER_S;
+    reporter.onLink(snapshot);
+  }
+  const tookMs = performance.now() - startMs;
+  if (sent !== 3 * 24 * 60) throw new Error(`${sent} figures went out in a day`);
+  return (1000 * tookMs) / snapshots;
 }
 
 /** Lines a second. */
@@ -66,8 +97,9 @@ async function drive() {
   const startMs = performance.now();
   await time.run(DRIVE_MIN * 60_000);
   const tookS = (performance.now() - startMs) / 1000;
-  if (link.getSnapshot().link !== 'polling') throw new Error('the emulated drive ended early');
-  return { frames, polls, tookS };
+  const snapshot = link.getSnapshot();
+  if (snapshot.link !== 'polling') throw new Error('the emulated drive ended early');
+  return { frames, polls, tookS, snapshot };
 }
 
 const times = (ratio: number) => `${Math.round(ratio).toLocaleString('en')} ×`;
