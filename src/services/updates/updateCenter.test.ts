@@ -1,0 +1,160 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { observable } from '../../platform/observable';
+import type { Kept } from '../offline-map/testing/app';
+import { until } from '../offline-map/testing/app';
+import { contents, makeRelease, type Release } from '../offline-map/testing/mapServer';
+import { fakeSource } from '../testing/fakeSource';
+import { newBuild, startUpdatesApp } from './testing/updatesApp';
+import type { UpdateActivity } from './updateCenter';
+
+const HOUR_MS = 3_600_000;
+
+let maps: Record<'old' | 'new', Release>;
+
+beforeAll(async () => {
+  maps = {
+    old: await makeRelease(contents('2026-01-01', { odesa: { tiles: 'old' } })),
+    new: await makeRelease(contents('2026-02-01', { odesa: { tiles: 'newer' } })),
+  };
+});
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** The app with its update center running; the car stands. */
+async function startCenter({ kept, metered = false }: { kept?: Kept; metered?: boolean } = {}) {
+  const app = await startUpdatesApp({ kept });
+  const network = (await import('../../platform/network.memory')).fake;
+  network.set({ type: metered ? 'cellular' : 'wifi' });
+  const notices: string[] = [];
+  (await import('../../platform/modules/appNotice.memory')).fake.set({
+    showUpdateNotice: (...[, , , link]) => notices.push(link) > 0,
+    cancelUpdateNotice: () => void notices.push('cancelled'),
+  });
+  const activity = {
+    recorder: fakeSource<ReturnType<UpdateActivity['recorder']['getSnapshot']>>({ state: 'idle' }),
+    routes: fakeSource<object | null>(null),
+    link: fakeSource({ link: 'idle' as const }),
+    position: fakeSource({ speedMps: 0 }),
+    carScreen: observable(false),
+  };
+  return {
+    ...{ ...app, network, notices, activity },
+    script: (await import('../../platform/updates.memory')).fake,
+    permissions: (await import('../../platform/permissions.memory')).fake,
+    start: () => app.updates.startUpdateCenter(activity),
+    state: app.updates.getUpdateCenter,
+  };
+}
+
+test('each newer build is announced once, and the notice goes when there is none', async () => {
+  const { updates, announce, notices, permissions, start, state } = await startCenter();
+  announce((await newBuild()).record);
+  start();
+  await vi.advanceTimersByTimeAsync(4999);
+  expect(state().lastCheck).toBeNull();
+  await until(() => state().lastCheck !== null);
+  expect(state().found.native?.build).toBe(121);
+  expect(updates.waitingUpdateInfo()).toEqual({ upd_build: '121 2025-03-14', upd_js: '' });
+  await updates.checkForUpdates('manual');
+  announce((await newBuild({ build: 122, date: undefined })).record);
+  await updates.checkForUpdates('manual');
+  expect(updates.waitingUpdateInfo().upd_build).toBe('122');
+  announce(null);
+  await updates.checkForUpdates('manual');
+  expect(notices).toEqual(['vurov://more/update', 'vurov://more/update', 'cancelled']);
+  expect(permissions.requests).toEqual(['notifications']);
+});
+
+test('the first thing that went wrong is told, and a check on the way costs no money', async () => {
+  const { updates, announce, appState, network, http, script, start, state } = await startCenter();
+  start();
+  await until(() => state().lastCheck !== null);
+  announce({}, 500);
+  script.offer({ updateId: 'next', message: null });
+  await updates.checkForUpdates('manual');
+  expect(state()).toMatchObject({ checking: false, checkError: 'Latest build: HTTP 500' });
+  expect(script.calls).toEqual(['check', 'fetch']);
+
+  const { lastCheck } = state();
+  const asked = http.fake.calls.length;
+  const comeBack = async (afterMs: number) => {
+    appState.fake.set('background');
+    await vi.advanceTimersByTimeAsync(afterMs);
+    appState.fake.set('active');
+    await until(() => !state().checking);
+  };
+  await comeBack(HOUR_MS / 4);
+  network.set({ type: 'cellular' });
+  await comeBack(HOUR_MS);
+  expect([state().lastCheck, http.fake.calls.length]).toEqual([lastCheck, asked]);
+  network.set({ type: 'wifi' });
+  await comeBack(0);
+  expect(state().lastCheck).toBeGreaterThan(lastCheck!);
+});
+
+/** An app that has the old map of Odesa. */
+async function withOldMap(): Promise<Kept> {
+  const app = await startUpdatesApp();
+  app.publish(maps.old);
+  await app.maps.loadCatalog();
+  void app.maps.downloadRegion('odesa');
+  await until(() => app.maps.getMapPacks().installed.active === 'odesa');
+  return app.keep();
+}
+
+test('a newer map is remembered without a network, and comes when it costs nothing and nobody drives', async () => {
+  const first = await startCenter({ kept: await withOldMap(), metered: true });
+  first.publish(maps.new);
+  first.start();
+  await first.updates.checkForUpdates('manual');
+  expect(first.state().found).toMatchObject({ map: { osmDate: '2026-02-01' }, mapAction: 'dot' });
+
+  const { updates, publish, network, activity, start, state, ...app } = await startCenter({
+    kept: first.keep(),
+    metered: true,
+  });
+  start();
+  updates.refreshMap();
+  const { map } = state().found;
+  expect(map).toEqual(first.state().found.map);
+  updates.skipMap(map!.release);
+  expect(state().found.mapAction).toBe('none');
+  updates.skipMap('another');
+
+  publish(maps.new);
+  activity.recorder.set({ state: 'recording' });
+  network.set({ type: 'wifi' });
+  const { getMapPacks } = app.maps;
+  await until(() => getMapPacks().download?.phase === 'waiting');
+  expect(state().found).toMatchObject({ map: null, mapAction: 'none' });
+  activity.recorder.set({ state: 'lingering' });
+  await until(() => !getMapPacks().download);
+  expect(getMapPacks().installed.regions.odesa.osm_date).toBe('2026-02-01');
+  expect(state().found.map).toBeNull();
+});
+
+test('the app restarts into a new script when the last trip has ended and nobody looks', async () => {
+  const { updates, appState, activity, script, start } = await startCenter();
+  start();
+  updates.setJsReady('next', 'Better');
+  activity.recorder.set({ state: 'recording' });
+  appState.fake.set('background');
+  await vi.advanceTimersByTimeAsync(HOUR_MS);
+  activity.recorder.set({ state: 'lingering' });
+  expect(script.calls).toEqual([]);
+  activity.recorder.set({ state: 'idle' });
+  activity.link.set({ link: 'idle' });
+  expect(script.calls).toEqual(['reload']);
+});
+
+test('what is put off comes back after three days', async () => {
+  const { updates } = await startCenter();
+  updates.snooze('store');
+  await vi.advanceTimersByTimeAsync(73 * HOUR_MS);
+  updates.snooze('js:next');
+  expect(updates.getSnoozed()).toEqual({ 'js:next': Date.now() + 72 * HOUR_MS });
+});
