@@ -1,25 +1,22 @@
 import type { LatLon, LocalFrame } from '../../geo/frame';
 import type { ByteSource } from './byteSource';
-import { closestPoint, endHeading, startHeading, type TileEdge } from './edge';
-import {
-  COORD_SCALE,
-  GRAPH_FORMAT,
-  GRAPH_MAGIC,
-  HEADER_BYTES,
-  idIndex,
-  idTile,
-  Oneway,
-  RestrictionKind,
-  tileXY,
-} from './format';
-import type { NearestPoint, RoadExit, RoadGraph, RoadNode } from './records';
-import { type Restriction, Tile, type TileNode } from './tile';
+import { closestPoint, type TileEdge } from './edge';
+import { COORD_SCALE, GRAPH_FORMAT, GRAPH_MAGIC, HEADER_BYTES, idTile, tileXY } from './format';
+import { type Junction, JunctionReader } from './junctions';
+import type { NearestPoint, RoadExit, RoadGraph } from './records';
+import { Tile, type TileNode } from './tile';
 import { TileCache } from './tileCache';
 
 export { closestPoint, endHeading, geometryLength, startHeading, TileEdge } from './edge';
 export { tileXY } from './format';
 
 const DEFAULT_CACHE_TILES = 128;
+
+/**
+ * Memory for junctions, for each tile of the cache. A tile of a dense city takes this much, one in the country a
+ * thirtieth: with 512 tiles, a search across half of Ukraine finds room.
+ */
+const JUNCTION_BYTES_PER_TILE = 131072;
 
 export interface GraphInfo {
   format: number;
@@ -54,7 +51,8 @@ export class TiledRoadGraph implements RoadGraph {
   readonly stats: GraphStats = { tileLoads: 0, bytesRead: 0, cachedTiles: 0 };
   private readonly dataOffset: number;
   private readonly directory: Uint32Array;
-  private readonly cache: TileCache;
+  private readonly cache: TileCache<Tile>;
+  private readonly junctions: JunctionReader;
   private readonly tileOfEdge = (edge: number) => this.tileOrThrow(idTile(edge));
 
   constructor(
@@ -87,7 +85,13 @@ export class TiledRoadGraph implements RoadGraph {
     this.dataOffset = u32[9];
     this.directory = this.readDirectory(u32[8]);
     this.stats.bytesRead = HEADER_BYTES + this.directory.byteLength;
-    this.cache = new TileCache(options.cacheTiles ?? DEFAULT_CACHE_TILES);
+    const cacheTiles = options.cacheTiles ?? DEFAULT_CACHE_TILES;
+    this.cache = new TileCache(cacheTiles);
+    this.junctions = new JunctionReader(
+      t => this.tileOrThrow(t),
+      frameNow,
+      cacheTiles * JUNCTION_BYTES_PER_TILE,
+    );
   }
 
   private readDirectory(offset: number): Uint32Array {
@@ -117,6 +121,7 @@ export class TiledRoadGraph implements RoadGraph {
 
   setFrame(frame: LocalFrame): void {
     this.frameNow = frame;
+    this.junctions.setFrame(frame);
     for (const tile of this.cache.values()) tile.forgetRecords();
   }
 
@@ -126,6 +131,7 @@ export class TiledRoadGraph implements RoadGraph {
 
   trim(keep: number): void {
     this.cache.trim(keep);
+    this.junctions.trim(keep * JUNCTION_BYTES_PER_TILE);
     this.stats.cachedTiles = this.cache.size;
   }
 
@@ -234,56 +240,29 @@ export class TiledRoadGraph implements RoadGraph {
     return near.sort((a, b) => a.distanceM - b.distanceM);
   }
 
-  exits(edgeId: number, dir: number): RoadExit[] {
-    const edge = this.edge(edgeId);
-    const arrival = dir === 1 ? endHeading(edge) : fold(startHeading(edge) + Math.PI);
-    const node = dir === 1 ? edge.to : edge.from;
-    const tile = this.tileOrThrow(idTile(node));
-    const k = idIndex(node);
-    if (k >= tile.nodeCount) return [];
-    const restrictions = tile.restrictionsAt(k).filter(r => r.from === edgeId);
-    return tile
-      .nodeEdges(k)
-      .map(({ edge: exit, end }) => this.exit({ arriving: edgeId, arrival, restrictions, exit, end }));
+  /**
+   * The junction ahead of a traveller on `edge` in direction `dir`, for those who ask millions of times: the record
+   * holds until the next question of this or of `exits`.
+   */
+  junctionAhead(edge: number, dir: number): Junction {
+    return this.junctions.ahead(edge, dir);
   }
 
-  private exit(way: {
-    arriving: number;
-    arrival: number;
-    restrictions: readonly Restriction[];
-    exit: number;
-    end: 0 | 1;
-  }): RoadExit {
-    const edge = this.edge(way.exit);
-    const dir = way.end === 0 ? 1 : -1;
-    const departure = dir === 1 ? startHeading(edge) : fold(endHeading(edge) + Math.PI);
-    return {
-      edge: way.exit,
-      dir,
-      turnRad: fold(departure - way.arrival),
-      againstOneway: edge.oneway === (dir === 1 ? Oneway.backward : Oneway.forward),
-      restricted: isRestricted(way.restrictions, way.exit),
-      uTurn: way.exit === way.arriving,
-    };
+  exits(edge: number, dir: number): RoadExit[] {
+    return this.junctionAhead(edge, dir).ways.map(way => ({
+      edge: way.edge,
+      dir: way.dir,
+      turnRad: way.turnRad,
+      againstOneway: way.againstOneway,
+      restricted: way.restricted,
+      uTurn: way.uTurn,
+    }));
   }
-}
-
-/** `restrictions`: those of one arriving edge at one node. An `only` outdoes every `no`. */
-function isRestricted(restrictions: readonly Restriction[], to: number): boolean {
-  const only = restrictions.filter(r => r.kind === RestrictionKind.only);
-  if (only.length > 0) return !only.some(r => r.to === to);
-  return restrictions.some(r => r.kind === RestrictionKind.no && r.to === to);
 }
 
 /** Number of edges that end at a node. */
-export function nodeDegree(node: RoadNode): number {
-  return node.degree ?? node.edges.length;
-}
-
-/** Into (−π, π]. */
-function fold(angle: number): number {
-  const folded = angle - 2 * Math.PI * Math.floor((angle + Math.PI) / (2 * Math.PI));
-  return folded === -Math.PI ? Math.PI : folded;
+export function nodeDegree(node: { degree?: number; edges?: readonly unknown[] }): number {
+  return node.degree ?? node.edges?.length ?? 0;
 }
 
 /** The bytes in a buffer of their own, so that any typed array fits over them. */

@@ -1,5 +1,5 @@
 import type { LocalFrame } from '../../geo/frame';
-import { TileEdge } from './edge';
+import { type EdgeFields, TileEdge } from './edge';
 import {
   COORD_SCALE,
   EDGE_BYTES,
@@ -12,6 +12,7 @@ import {
   VERTEX_BYTES,
 } from './format';
 import type { EdgeEnd, RoadNode } from './records';
+import type { Cached } from './tileCache';
 
 export interface Restriction {
   /** `RestrictionKind` */
@@ -23,15 +24,13 @@ export interface Restriction {
 /** West, south, east and north of one edge, in the file's coordinate units. */
 const BOX = 4;
 
-const NO_RESTRICTIONS: readonly Restriction[] = [];
-
 /**
  * One tile's block, read in place. The columns of each record are named where they are read, counted in
  * elements of the view that fits them.
  */
-export class Tile {
-  /** When the tile was last asked for, on the reader's own counter. */
+export class Tile implements Cached {
   used = 0;
+  readonly weight = 1;
   /** Id of its first node and of its first edge. */
   readonly firstId: number;
   readonly nodeCount: number;
@@ -56,7 +55,6 @@ export class Tile {
 
   private edgeRecords: (TileEdge | undefined)[];
   private nodeRecords: (TileNode | undefined)[];
-  private restrictions: Map<number, Restriction[]> | null = null;
   private boxes: Int32Array | null = null;
 
   constructor(
@@ -151,12 +149,8 @@ export class Tile {
     return graphId(this.u32[byte / 4], this.u16[byte / 2 + 2]);
   }
 
-  restrictionsAt(via: number): readonly Restriction[] {
-    this.restrictions ??= this.groupRestrictions();
-    return this.restrictions.get(via) ?? NO_RESTRICTIONS;
-  }
-
-  private groupRestrictions(): Map<number, Restriction[]> {
+  /** The turn restrictions of each node that has any, by the node's index. */
+  restrictionsByNode(): Map<number, Restriction[]> {
     const byVia = new Map<number, Restriction[]>();
     for (let i = 0; i < this.restrictionCount; i++) {
       const at = this.restrictionsFrom + RESTRICTION_BYTES * i;
@@ -173,26 +167,28 @@ export class Tile {
   edge(a: number, frame: LocalFrame): TileEdge | undefined {
     const known = this.edgeRecords[a];
     if (known || a >= this.edgeCount) return known;
-    const word = (this.edgesAt + EDGE_BYTES * a) / 4;
-    const edge = new TileEdge(
-      {
-        id: graphId(this.index, a),
-        from: graphId(this.index, this.u16[2 * word]),
-        cls: this.u8[4 * word + 2],
-        oneway: this.u8[4 * word + 3],
-        flags: this.u16[2 * word + 2],
-        to: graphId(this.u32[word + 2], this.u16[2 * word + 6]),
-        maxspeedKph: this.u8[4 * word + 14],
-        lengthM: this.f32[word + 4],
-        wayId: this.u32[word + 6],
-        vertices: this.vertices,
-        firstVertex: this.firstVertex(a),
-        vertexCount: this.u16[2 * word + 3],
-      },
-      frame,
-    );
+    const edge = new TileEdge(this.edgeFields(a), frame);
     this.edgeRecords[a] = edge;
     return edge;
+  }
+
+  /** What stands in the record of edge `a`, which must be one of the tile's. */
+  edgeFields(a: number): EdgeFields {
+    const word = (this.edgesAt + EDGE_BYTES * a) / 4;
+    return {
+      id: graphId(this.index, a),
+      from: graphId(this.index, this.u16[2 * word]),
+      cls: this.u8[4 * word + 2],
+      oneway: this.u8[4 * word + 3],
+      flags: this.u16[2 * word + 2],
+      to: graphId(this.u32[word + 2], this.u16[2 * word + 6]),
+      maxspeedKph: this.u8[4 * word + 14],
+      lengthM: this.f32[word + 4],
+      wayId: this.u32[word + 6],
+      vertices: this.vertices,
+      firstVertex: this.firstVertex(a),
+      vertexCount: this.u16[2 * word + 3],
+    };
   }
 
   /** Where the edge's line begins in the tile's vertices; its whole run is known to lie there. */

@@ -1,13 +1,22 @@
-import type { Tile } from './tile';
+/** What a cache keeps of one tile. */
+export interface Cached {
+  readonly index: number;
+  /** What it takes of the cache's capacity. */
+  readonly weight: number;
+  /** When it was last asked for, on the cache's own counter. */
+  used: number;
+}
 
 /**
  * Keeps the tiles used last. Tiles go in batches of an eighth, so that the order of use is sorted out once per
  * batch and not at every load; pinned tiles stay whatever happens.
  */
-export class TileCache {
+export class TileCache<Tile extends Cached> {
   private readonly tiles = new Map<number, Tile>();
   private pinned: ReadonlySet<number> = new Set();
   private clock = 0;
+  /** Weight of all tiles. */
+  private load = 0;
   /** Most questions go to the tile of the one before. */
   private last: Tile | undefined;
 
@@ -25,8 +34,9 @@ export class TileCache {
 
   add(tile: Tile): void {
     this.tiles.set(tile.index, tile);
+    this.load += tile.weight;
     this.touch(tile);
-    if (this.tiles.size > this.capacity) {
+    if (this.load > this.capacity) {
       this.evictDownTo(Math.max(1, this.capacity - Math.floor(this.capacity / 8)));
     }
   }
@@ -35,11 +45,16 @@ export class TileCache {
     this.pinned = new Set(tiles);
   }
 
-  /** Drops all unpinned tiles but the `keep` used last, when there are more than `keep` tiles at all. */
+  /** When all tiles weigh more than `keep`, drops unpinned ones, the oldest first, until the others of them don't. */
   trim(keep: number): void {
-    if (this.tiles.size <= keep) return;
+    if (this.load <= keep) return;
     const unpinned = this.oldestFirst();
-    for (const tile of unpinned.slice(0, Math.max(0, unpinned.length - keep))) this.drop(tile);
+    let left = unpinned.reduce((sum, { weight }) => sum + weight, 0);
+    for (const tile of unpinned) {
+      if (left <= keep) return;
+      left -= tile.weight;
+      this.drop(tile);
+    }
   }
 
   values(): Iterable<Tile> {
@@ -53,7 +68,7 @@ export class TileCache {
 
   private evictDownTo(target: number): void {
     for (const tile of this.oldestFirst()) {
-      if (this.tiles.size <= target) return;
+      if (this.load <= target) return;
       if (tile !== this.last) this.drop(tile);
     }
   }
@@ -64,6 +79,7 @@ export class TileCache {
 
   private drop(tile: Tile): void {
     this.tiles.delete(tile.index);
+    this.load -= tile.weight;
     if (tile === this.last) this.last = undefined;
   }
 }
