@@ -1,0 +1,145 @@
+import { EdgeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
+import type { RoadExit } from '../../../nav/mapmatch/graph/records';
+import type { Maneuver, ManeuverKind } from '../maneuver';
+import type { PlanLeg, RoutePlan } from '../routePlan';
+import { legLengthM } from './planLegs';
+import type { RouteEdge, RouteGraph } from './routeGraph';
+
+export { MANEUVER_KINDS } from '../maneuver';
+
+const DEG = Math.PI / 180;
+/** Turns below this are slight, those above `SHARP_RAD` sharp. */
+const PLAIN_RAD = 45 * DEG;
+const SHARP_RAD = 135 * DEG;
+/** Two ways on that differ by less are a fork. */
+const FORK_RAD = 35 * DEG;
+/** So are two that leave to either side, the taken one by more than this and the other by little more. */
+const SIDEWAYS_RAD = 15 * DEG;
+const WIDE_FORK_RAD = 20 * DEG;
+/** A driver who has to turn may mistake for the route whatever leads on by less than this. */
+const ONWARD_RAD = 120 * DEG;
+
+/** The junction between two legs. */
+interface Decision {
+  taken: RoadExit;
+  exits: readonly RoadExit[];
+  edge: (exit: RoadExit) => RouteEdge;
+}
+
+/** A roundabout that the route is on. */
+interface Roundabout {
+  at: Place;
+  turnRad: number;
+  exits: number;
+}
+
+type Place = Pick<Maneuver, 'atM' | 'lat' | 'lon'>;
+
+/** What the driver has to be told on a route, in its order. */
+export function routeManeuvers(
+  graph: Pick<RouteGraph, 'edge' | 'node' | 'exits'>,
+  plan: RoutePlan,
+): Maneuver[] {
+  const start = { atM: 0, ...plan.coordinates[0] };
+  const maneuvers: Maneuver[] = [{ kind: 'depart', ...start, turnRad: 0 }];
+  if (plan.startTurnaround) maneuvers.push({ kind: 'u-turn', ...start, turnRad: Math.PI });
+
+  let atM = 0;
+  let roundabout: Roundabout | null = null;
+  for (let i = 0; i + 1 < plan.legs.length; i++) {
+    const [leg, next] = [plan.legs[i], plan.legs[i + 1]];
+    const edge = graph.edge(leg.edge);
+    atM += legLengthM(edge, leg);
+    const decision = decisionBetween(graph, leg, next);
+    if (!decision) continue;
+    const { lat, lon } = graph.node(leg.dir === 1 ? edge.to : edge.from);
+    const at = { atM, lat, lon };
+
+    const isOn = isRoundabout(edge);
+    const staysOn = isRoundabout(graph.edge(next.edge));
+    if (isOn || staysOn) {
+      roundabout ??= { at, turnRad: 0, exits: 0 };
+      roundabout.turnRad += decision.taken.turnRad;
+      roundabout.exits += exitsPassed(decision, isOn && staysOn);
+      if (staysOn) continue;
+      const { turnRad, exits } = roundabout;
+      maneuvers.push({ kind: 'roundabout', ...roundabout.at, turnRad, exit: exits + 1 });
+      roundabout = null;
+    } else {
+      const kind = kindOf(decision);
+      if (kind) maneuvers.push({ kind, ...at, turnRad: decision.taken.turnRad });
+    }
+  }
+  maneuvers.push({ kind: 'arrive', atM: plan.lengthM, ...plan.coordinates.at(-1)!, turnRad: 0 });
+  return maneuvers;
+}
+
+function decisionBetween(
+  graph: Pick<RouteGraph, 'edge' | 'exits'>,
+  leg: PlanLeg,
+  next: PlanLeg,
+): Decision | null {
+  const exits = graph.exits(leg.edge, leg.dir);
+  const taken = exits.find(exit => exit.edge === next.edge && exit.dir === next.dir);
+  return taken ? { taken, exits, edge: exit => graph.edge(exit.edge) } : null;
+}
+
+/** The ways out that a driver counts at one node of a roundabout: inside all, at its ends those before the route's. */
+function exitsPassed({ taken, exits, edge }: Decision, isInside: boolean): number {
+  return exits.filter(
+    exit => isOpen(exit) && !isRoundabout(edge(exit)) && (isInside || exit.turnRad > taken.turnRad),
+  ).length;
+}
+
+/** What to say at a junction; nothing where the road simply goes on. */
+function kindOf(decision: Decision): ManeuverKind | null {
+  const { taken, edge } = decision;
+  if (taken.uTurn) return 'u-turn';
+  const rivals = rivalsOf(decision);
+  if (rivals.length === 0) return null;
+  const angle = Math.abs(taken.turnRad);
+  const side = taken.turnRad > 0 ? 'right' : 'left';
+  if (angle >= PLAIN_RAD) return angle > SHARP_RAD ? `sharp-${side}` : side;
+  if (rivals.some(rival => Math.abs(rival.turnRad) < angle)) return `slight-${side}`;
+
+  const lowest = edge(taken).cls + 1;
+  const other = rivals.find(rival => isFork(taken.turnRad, rival.turnRad) && edge(rival).cls <= lowest);
+  if (!other) return null;
+  return taken.turnRad < other.turnRad ? 'keep-left' : 'keep-right';
+}
+
+/** The other exits that a driver could take for the route's. */
+function rivalsOf({ taken, exits, edge }: Decision): RoadExit[] {
+  const road = edge(taken);
+  const turns = Math.abs(taken.turnRad) >= PLAIN_RAD;
+  return exits.filter(exit => {
+    if (exit === taken || exit.uTurn) return false;
+    const other = edge(exit);
+    // Who has to turn needs to hear it, though nobody may go any other way: the other arm may be an oncoming lane.
+    if (turns && Math.abs(exit.turnRad) < (isMinor(other) ? PLAIN_RAD : ONWARD_RAD)) return true;
+    return isOpen(exit) && (isMinor(road) || !isMinor(other)) && (isLink(road) || !isLink(other));
+  });
+}
+
+function isFork(takenRad: number, otherRad: number): boolean {
+  if (Math.abs(takenRad - otherRad) < FORK_RAD) return true;
+  const toEitherSide = takenRad * otherRad < 0;
+  const taken = Math.abs(takenRad);
+  return taken > SIDEWAYS_RAD && toEitherSide && Math.abs(otherRad) < taken + WIDE_FORK_RAD;
+}
+
+function isOpen({ uTurn, againstOneway, restricted }: RoadExit): boolean {
+  return !uTurn && !againstOneway && !restricted;
+}
+
+function isRoundabout({ flags }: RouteEdge): boolean {
+  return (flags & EdgeFlag.roundabout) !== 0;
+}
+
+function isLink({ flags }: RouteEdge): boolean {
+  return (flags & EdgeFlag.link) !== 0;
+}
+
+function isMinor({ cls, flags }: RouteEdge): boolean {
+  return cls >= RoadClass.service || (flags & (EdgeFlag.private | EdgeFlag.minorService)) !== 0;
+}

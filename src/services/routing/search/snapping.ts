@@ -1,0 +1,141 @@
+import { wrapAngle } from '../../../nav/geo/angle';
+import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
+import { EdgeFlag } from '../../../nav/mapmatch/graph/format';
+import type { NearestPoint } from '../../../nav/mapmatch/graph/records';
+import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
+import type { RouteCosts } from './routeCosts';
+import type { LookAhead, RouteEdge, RouteGraph } from './routeGraph';
+import { KeyIndex } from './stateTable';
+
+/** Where a route begins: mostly the car as it is shown. */
+export interface RouteStart extends LatLon {
+  accuracyM?: number;
+  headingRad?: number;
+  /** A heading without it is trusted. */
+  headingSigmaRad?: number;
+  speedMps?: number;
+}
+
+export type NearRoad = NearestPoint<RouteEdge>;
+
+/** A place on a road where a route may begin or end, and what choosing it costs. */
+export interface RoadEnd {
+  near: NearRoad;
+  extraS: number;
+}
+
+const SNAP_RADIUS_M = 500;
+/** A start may lie this far off in any case, and other roads this much farther than the nearest. */
+const START_RADIUS_M = 25;
+const START_SLACK_M = 10;
+const AT_JUNCTION_M = 0.5;
+/** A public road is preferred to a private one that is nearer by less. */
+const PUBLIC_SLACK_M = 50;
+/** The less likely roads are there for when nothing else leads on. */
+const UNLIKELY_S = 3600;
+const WALK_MPS = 1;
+/** Twice as dear at the start, where the car is known to be on a road. */
+const UNLIKELY_START_FACTOR = 2;
+
+const MOVING_MPS = 3;
+const TRUSTED_SIGMA_RAD = Math.PI / 6;
+const AGAINST_MOVING_RAD = Math.PI / 2;
+const AGAINST_STANDING_RAD = (2 * Math.PI) / 3;
+
+function roadsNear(graph: RouteGraph, frame: LocalFrame, point: LatLon): NearRoad[] {
+  const [e, n] = frame.toEnu(point);
+  return graph.edgesNear(e, n, SNAP_RADIUS_M);
+}
+
+/** The roads where a route to `to` may end, the likeliest first; none when there are no roads near. */
+export function destinationEnds(graph: RouteGraph, frame: LocalFrame, to: LatLon): RoadEnd[] {
+  const roads = roadsNear(graph, frame, to);
+  if (roads.length === 0) return [];
+  const farthestM = roads[0].distanceM + PUBLIC_SLACK_M;
+  const chosen = roads.find(road => road.distanceM <= farthestM && isPublic(road.edge)) ?? roads[0];
+  return [
+    { near: chosen, extraS: 0 },
+    ...roads
+      .filter(road => road !== chosen)
+      .map(near => ({
+        near,
+        extraS: UNLIKELY_S + Math.max(0, near.distanceM - chosen.distanceM) / WALK_MPS,
+      })),
+  ];
+}
+
+function isPublic({ flags }: RouteEdge): boolean {
+  return (flags & (EdgeFlag.private | EdgeFlag.minorService)) === 0;
+}
+
+/** The roads where a route from `from` may begin, the likely ones first; none when there are no roads near. */
+export function startEnds(graph: RouteGraph, frame: LocalFrame, from: RouteStart): RoadEnd[] {
+  const roads = roadsNear(graph, frame, from);
+  if (roads.length === 0) return [];
+  const [nearest] = roads;
+  const radiusM = Math.min(
+    Math.max(START_RADIUS_M, from.accuracyM ?? 0, nearest.distanceM),
+    nearest.distanceM + START_SLACK_M,
+  );
+  // A road that only meets the nearest one where the car stands is no other road to be on.
+  const isLikely = (road: NearRoad) =>
+    road === nearest || (road.distanceM <= radiusM && !meets(road, nearest.edge));
+  return [
+    ...roads.filter(isLikely).map(near => ({ near, extraS: 0 })),
+    ...roads
+      .filter(road => !isLikely(road))
+      .map(near => ({ near, extraS: UNLIKELY_START_FACTOR * (UNLIKELY_S + near.distanceM / WALK_MPS) })),
+  ];
+}
+
+/** Whether the point lies at the end of its edge, on a node of the other edge. */
+function meets({ edge, alongM }: NearRoad, other: RouteEdge): boolean {
+  const isOfOther = (node: number) => node === other.from || node === other.to;
+  return (
+    (alongM <= AT_JUNCTION_M && isOfOther(edge.from)) ||
+    (alongM >= geometryLength(edge) - AT_JUNCTION_M && isOfOther(edge.to))
+  );
+}
+
+/** Whether a car that leaves along the road in that direction has to turn round first. */
+export function isAgainstHeading(from: RouteStart, near: NearRoad, dir: number): boolean {
+  if (from.headingRad === undefined) return false;
+  const drivingRad = dir === 1 ? near.headingRad : near.headingRad + Math.PI;
+  const offRad = Math.abs(wrapAngle(drivingRad - from.headingRad));
+  if (isMoving(from)) return offRad > AGAINST_MOVING_RAD;
+  return (from.headingSigmaRad ?? 0) <= TRUSTED_SIGMA_RAD && offRad > AGAINST_STANDING_RAD;
+}
+
+export function turnaroundSeconds(from: RouteStart, near: NearRoad, dir: number, costs: RouteCosts): number {
+  if (!isAgainstHeading(from, near, dir)) return 0;
+  return isMoving(from) ? costs.turnaroundMovingS : costs.turnaroundS;
+}
+
+function isMoving({ speedMps = 0 }: RouteStart): boolean {
+  return speedMps > MOVING_MPS;
+}
+
+const ISLAND_EDGES = 3000;
+
+/** Whether the roads at `ends` are a small network of their own, without any of the roads at `others`. */
+export function isCutOff(ahead: LookAhead, ends: readonly RoadEnd[], others: readonly RoadEnd[]): boolean {
+  const wanted = new KeyIndex(others.length);
+  for (const { near } of others) wanted.set(near.edge.id, 1);
+  const island = new KeyIndex(ISLAND_EDGES);
+  for (const { near } of ends) island.set(near.edge.id, 1);
+  if (others.some(({ near }) => island.get(near.edge.id) > 0)) return false;
+
+  // An edge found at one junction has only its far end left to look at.
+  const edges = ends.flatMap(({ near }) => [near.edge.id, near.edge.id]);
+  const dirs = edges.map((_, i) => (i % 2 === 0 ? 1 : -1));
+  for (let i = 0; i < edges.length; i++) {
+    for (const { edge, dir } of ahead(edges[i], dirs[i]).ways) {
+      if (island.get(edge) > 0) continue;
+      if (island.size >= ISLAND_EDGES || wanted.get(edge) > 0) return false;
+      island.set(edge, 1);
+      edges.push(edge);
+      dirs.push(dir);
+    }
+  }
+  return true;
+}
