@@ -1,0 +1,128 @@
+import { describe, expect, it } from 'vitest';
+import { type GuidanceFix, RouteGuidance } from './routeGuidance';
+import type { RoutePlan } from './routePlan';
+import type { GuidanceStep } from './routeSnapshot';
+import { maneuversAt, place, planThrough } from './testing/plainPlan';
+
+const EAST = Math.PI / 2;
+const straight = planThrough([
+  [0, 0],
+  [5000, 0],
+]);
+
+/** Takes the car from place to place, a second apart unless told otherwise. */
+function follow(plan: RoutePlan, options: { joined?: boolean; maneuvers?: number[] } = {}) {
+  const guidance = new RouteGuidance(plan, maneuversAt(plan, options.maneuvers ?? []), {}, options);
+  let tMs = 0;
+  return (e: number, n: number, fix: Partial<GuidanceFix> & { afterS?: number } = {}): GuidanceStep => {
+    tMs += 1000 * (fix.afterS ?? 1);
+    return guidance.update({ ...place(e, n), tMs, accuracyM: 10, reliable: true, ...fix });
+  };
+}
+
+describe('route guidance', () => {
+  it('tells how far the car is, and what comes next', () => {
+    const at = follow(straight, { maneuvers: [1000, 1100, 1230] });
+    expect(at(5, 3)).toMatchObject({ state: 'on', nextIndex: 1, thenIndex: 2, passedIndex: 0 });
+    const step = at(250, 0, { afterS: 20 });
+    expect(step.toNextM).toBeCloseTo(750, 0);
+    expect(step.remainingS).toBeCloseTo(475, 0);
+    at(600, 0, { afterS: 20 });
+    expect(at(1009, 0, { afterS: 20 })).toMatchObject({ nextIndex: 1, toNextM: 0 });
+    expect(at(1011, 0)).toMatchObject({ nextIndex: 2, thenIndex: null });
+  });
+
+  it('holds the car on the route within the uncertainty of its position', () => {
+    const at = follow(straight);
+    expect(at(100, 39).state).toBe('on');
+    expect(at(110, 44).state).toBe('leaving');
+    expect(at(120, 44, { accuracyM: 30 }).state).toBe('on');
+  });
+
+  it.each([
+    ['that it never joined', { joined: false }, 200],
+    ['that it was on', { joined: true }, 30],
+  ])('believes that the car has left a route %s', (_, options, holdM) => {
+    const at = follow(straight, options);
+    let drivenM = 0;
+    let step = at(0, 100);
+    while (step.state === 'leaving' && drivenM < 1000) {
+      drivenM += 10;
+      step = at(0, 100 + drivenM, { speedMps: 10 });
+    }
+    expect(step.state).toBe('off');
+    // Never before 4 s.
+    expect(drivenM).toBe(Math.max(holdM, 40));
+  });
+
+  it.each<[string, Partial<GuidanceFix>]>([
+    ['a fix that may be spoofed', { reliable: false }],
+    ['a car that may be in two places', { mapMatch: 'multimodal' }],
+    ['a matcher that only begins', { mapMatch: 'init' }],
+  ])('never calls the car off the route for %s', (_, doubt) => {
+    const at = follow(straight, { joined: true });
+    at(100, 0);
+    for (let i = 0; i < 20; i++)
+      expect(at(100, 300 + 20 * i, { speedMps: 20, ...doubt }).state).toBe('unsure');
+    // Nor do those positions count once it is sure again.
+    expect(at(100, 720, { speedMps: 20 }).state).toBe('leaving');
+  });
+
+  it('tells the way there from the way back on the same road', () => {
+    const thereAndBack = planThrough([
+      [0, 0],
+      [400, 0],
+      [400, 1],
+      [0, 1],
+    ]);
+    const at = follow(thereAndBack);
+    at(200, 0, { speedMps: 15, headingRad: EAST });
+    at(380, 0, { speedMps: 15, headingRad: EAST, afterS: 12 });
+    expect(at(300, 0, { speedMps: 15, headingRad: -EAST, afterS: 8 }).alongM).toBeCloseTo(501, 0);
+  });
+
+  it('finds the car that drove on while the plan was made', () => {
+    const at = follow(straight);
+    expect(at(900, 0, { speedMps: 36, headingRad: EAST })).toMatchObject({ state: 'on' });
+  });
+
+  it('arrives within 30 m of the end, though not when the route only passes it', () => {
+    // Round the block and back to the start's other side.
+    const block = (side: number) =>
+      planThrough([
+        [0, 0],
+        [side, 0],
+        [side, side],
+        [0, side],
+        [0, 20],
+      ]);
+    expect(follow(block(70))(0, 0).state).toBe('arrived');
+    expect(follow(block(100))(0, 0).state).toBe('on');
+    const at = follow(block(100));
+    at(90, 0, { afterS: 10 });
+    at(100, 90, { afterS: 10 });
+    at(10, 100, { afterS: 10 });
+    const arrived = at(0, 45, { afterS: 5 });
+    expect(arrived.state).toBe('arrived');
+    expect(at(5000, 5000)).toBe(arrived);
+  });
+
+  it('keeps count of the stops, each reached or passed once', () => {
+    const stop = (key: string, atM: number, northM: number) => {
+      return { key, atM, atS: atM / 10, ...place(atM), point: place(atM, northM), side: null };
+    };
+    const stops = [stop('a', 500, 0), stop('b', 1000, 60), stop('c', 1400, 0)];
+    const at = follow({ ...straight, stops });
+    expect(at(480, 0)).toMatchObject({ reachedStops: [0], nextStop: 1 });
+    at(900, 0, { afterS: 30 });
+    // In the yard beside the road.
+    expect(at(975, 50, { afterS: 30 })).toMatchObject({
+      state: 'leaving',
+      reachedStops: [0, 1],
+      nextStop: 2,
+    });
+    at(1300, 0, { afterS: 20 });
+    expect(at(1490, 0, { afterS: 10 })).toMatchObject({ passedStops: [], nextStop: 2, toStopM: 0 });
+    expect(at(1510, 0)).toMatchObject({ reachedStops: [0, 1], passedStops: [2], nextStop: null });
+  });
+});

@@ -1,0 +1,228 @@
+import { wrapAngle } from '../../nav/geo/angle';
+import { type LatLon, LocalFrame } from '../../nav/geo/frame';
+import { haversineM } from '../../nav/geo/geodesy';
+import type { MapMatchState } from '../../nav/mapmatch/particles/output';
+import type { Maneuver } from './maneuver';
+import { MeasuredLine } from './measuredLine';
+import type { PlanStop, RoutePlan } from './routePlan';
+import type { GuidanceStep } from './routeSnapshot';
+import { elapsedS } from './search/tripSearch';
+
+export const DEFAULT_GUIDANCE = {
+  /** The car is off the route from this distance on, … */
+  offMinM: 40,
+  /** … or from this many times the radius of its uncertainty, if that is more. */
+  offAccuracyFactor: 1.5,
+  /** How long and how far the car is off the route before that is believed, … */
+  offHoldS: 4,
+  offHoldM: 30,
+  /** … and how far while it still has to reach the route for the first time. */
+  joinHoldM: 200,
+  /** The car is looked for this far behind and ahead of its last place on the route. */
+  backM: 100,
+  aheadM: 300,
+  /** Slower than this, a heading says little. */
+  headingMinSpeedMps: 3,
+  /** How far the road may turn from the car's heading. */
+  headingTolRad: (75 * Math.PI) / 180,
+  /** The destination or a stop is reached within this distance, … */
+  arriveM: 30,
+  /** … but only when the route leads there within this one. */
+  arriveNearEndM: 300,
+  /** A maneuver stays the next one until the car is this far beyond it. */
+  passedM: 10,
+  /** Two maneuvers this close are told together. */
+  thenM: 120,
+  /** A stop that was not reached is behind the car from here on. */
+  passStopM: 100,
+};
+
+export type GuidanceSettings = typeof DEFAULT_GUIDANCE;
+
+export interface GuidanceFix extends LatLon {
+  /** UTC. */
+  tMs: number;
+  accuracyM: number;
+  headingRad?: number;
+  speedMps?: number;
+  mapMatch?: MapMatchState;
+  /** False for a plain satellite fix that may be jammed or spoofed. */
+  reliable: boolean;
+}
+
+/** A place on the drawn line, in line metres, and how far the car is from it. */
+interface Match {
+  lineM: number;
+  offM: number;
+}
+
+/** Follows the car along one plan. It tells what it sees; what to do about it is for others to decide. */
+export class RouteGuidance {
+  private readonly settings: GuidanceSettings;
+  private readonly line: MeasuredLine;
+  private matchedM = 0;
+  private sinceMatchM = 0;
+  private lastFix: GuidanceFix | null = null;
+  private offRoute: { sinceMs: number; drivenM: number } | null = null;
+  private joined: boolean;
+  private readonly reachedStops: number[] = [];
+  private readonly passedStops: number[] = [];
+  private lastStep: GuidanceStep | null = null;
+
+  /** `joined`: the car is on this route from the start. */
+  constructor(
+    readonly plan: RoutePlan,
+    readonly maneuvers: Maneuver[],
+    settings: Partial<GuidanceSettings> = {},
+    { joined = false }: { joined?: boolean } = {},
+  ) {
+    this.settings = { ...DEFAULT_GUIDANCE, ...settings };
+    this.line = new MeasuredLine(plan);
+    this.joined = joined;
+  }
+
+  /** Null before the first position. */
+  get step(): GuidanceStep | null {
+    return this.lastStep;
+  }
+
+  update(fix: GuidanceFix): GuidanceStep {
+    if (this.lastStep?.state === 'arrived') return this.lastStep;
+    const { settings, line, plan } = this;
+    const { dtS, movedM } = this.moveTo(fix);
+    const toleranceM = Math.max(settings.offMinM, settings.offAccuracyFactor * fix.accuracyM);
+    const reachM = settings.aheadM + 3 * (fix.speedMps ?? 0) * dtS + 1.5 * this.sinceMatchM;
+    const match = this.match(fix, this.matchedM - settings.backM, this.matchedM + reachM);
+    const offM = match?.offM ?? Number.POSITIVE_INFINITY;
+    const isOn = offM <= toleranceM;
+    if (match && isOn) {
+      this.matchedM = match.lineM;
+      this.sinceMatchM = 0;
+    }
+    const alongM = this.matchedM / line.scale;
+    const remainingM = Math.max(0, (line.lengthM - this.matchedM) / line.scale);
+    this.examineStops(fix, alongM, isOn);
+    const state = this.stateOf(fix, { isOn, remainingM, movedM });
+    const atS = elapsedS(plan, alongM);
+    this.lastStep = {
+      state,
+      alongM,
+      offM,
+      remainingM,
+      remainingS: Math.max(0, plan.durationS - atS),
+      ...this.stopAhead(alongM, atS),
+      reachedStops: [...this.reachedStops],
+      passedStops: [...this.passedStops],
+      ...this.maneuverAhead(alongM),
+      passedIndex: line.indexAt(this.matchedM),
+      progressAt: line.pointAt(this.matchedM),
+    };
+    return this.lastStep;
+  }
+
+  private moveTo(fix: GuidanceFix): { dtS: number; movedM: number } {
+    const last = this.lastFix;
+    this.lastFix = fix;
+    if (!last) {
+      // The car drove on while the plan was made.
+      const [start = fix] = this.plan.coordinates;
+      this.sinceMatchM = haversineM(start, fix);
+      return { dtS: 0, movedM: 0 };
+    }
+    const dtS = Math.max(0, (fix.tMs - last.tMs) / 1000);
+    const movedM = fix.speedMps === undefined ? haversineM(last, fix) : fix.speedMps * dtS;
+    this.sinceMatchM += movedM;
+    return { dtS, movedM };
+  }
+
+  /** The nearest place of the route between two line distances that runs the car's way. */
+  private match(fix: GuidanceFix, fromM: number, toM: number): Match | null {
+    const { points, cum } = this.line;
+    const { headingMinSpeedMps, headingTolRad } = this.settings;
+    const heading = (fix.speedMps ?? 0) >= headingMinSpeedMps ? fix.headingRad : undefined;
+    const frame = new LocalFrame(fix);
+    let best: Match | null = null;
+    const first = this.line.indexAt(fromM);
+    for (let i = first; i + 1 < points.length && cum[i] <= toM; i++) {
+      const lengthM = cum[i + 1] - cum[i];
+      if (cum[i + 1] < fromM || lengthM === 0) continue;
+      const [e, n] = frame.toEnu(points[i]);
+      const [endE, endN] = frame.toEnu(points[i + 1]);
+      const [de, dn] = [endE - e, endN - n];
+      if (heading !== undefined && Math.abs(wrapAngle(Math.atan2(de, dn) - heading)) > headingTolRad)
+        continue;
+      const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
+      const offM = Math.hypot(e + t * de, n + t * dn);
+      if (!best || offM < best.offM) best = { lineM: cum[i] + t * lengthM, offM };
+    }
+    return best;
+  }
+
+  private examineStops(fix: GuidanceFix, alongM: number, isOn: boolean): void {
+    const { arriveM, arriveNearEndM, passStopM } = this.settings;
+    const isThere = ({ lat, lon, point }: PlanStop) =>
+      haversineM(fix, { lat, lon }) <= arriveM || haversineM(fix, point) <= arriveM;
+    for (const [i, stop] of this.plan.stops?.entries() ?? []) {
+      if (this.isBehind(i)) continue;
+      const aheadM = stop.atM - alongM;
+      if (aheadM > arriveNearEndM) return;
+      const awayM = Math.abs(aheadM);
+      if ((isOn && awayM <= arriveM) || (awayM <= arriveNearEndM && isThere(stop))) this.reachedStops.push(i);
+      else if (isOn && -aheadM > passStopM) this.passedStops.push(i);
+    }
+  }
+
+  private isBehind(stop: number): boolean {
+    return this.reachedStops.includes(stop) || this.passedStops.includes(stop);
+  }
+
+  private stateOf(
+    fix: GuidanceFix,
+    { isOn, remainingM, movedM }: { isOn: boolean; remainingM: number; movedM: number },
+  ): GuidanceStep['state'] {
+    const { arriveM, arriveNearEndM, offHoldS, offHoldM, joinHoldM } = this.settings;
+    const end = this.plan.coordinates.at(-1);
+    if (isOn && remainingM <= arriveM) return 'arrived';
+    if (end && remainingM <= arriveNearEndM && haversineM(fix, end) <= arriveM) return 'arrived';
+    if (isOn) {
+      this.offRoute = null;
+      this.joined = true;
+      return 'on';
+    }
+    if (!fix.reliable || fix.mapMatch === 'multimodal' || fix.mapMatch === 'init') return 'unsure';
+    this.offRoute ??= { sinceMs: fix.tMs, drivenM: 0 };
+    this.offRoute.drivenM += movedM;
+    // The clock may have been set back.
+    this.offRoute.sinceMs = Math.min(this.offRoute.sinceMs, fix.tMs);
+    const hasLeft =
+      fix.tMs - this.offRoute.sinceMs >= offHoldS * 1000 &&
+      this.offRoute.drivenM >= (this.joined ? offHoldM : joinHoldM);
+    return hasLeft ? 'off' : 'leaving';
+  }
+
+  private stopAhead(alongM: number, atS: number): Pick<GuidanceStep, 'nextStop' | 'toStopM' | 'toStopS'> {
+    const { stops = [] } = this.plan;
+    const nextStop = stops.findIndex((_, i) => !this.isBehind(i));
+    if (nextStop < 0) return { nextStop: null, toStopM: 0, toStopS: 0 };
+    const stop = stops[nextStop];
+    return {
+      nextStop,
+      toStopM: Math.max(0, stop.atM - alongM),
+      toStopS: Math.max(0, stop.atS - atS),
+    };
+  }
+
+  private maneuverAhead(alongM: number): Pick<GuidanceStep, 'nextIndex' | 'toNextM' | 'thenIndex'> {
+    const { maneuvers } = this;
+    const { passedM, thenM } = this.settings;
+    const ahead = maneuvers.findIndex(({ atM }, i) => i > 0 && atM > alongM - passedM);
+    const nextIndex = ahead < 0 ? maneuvers.length - 1 : ahead;
+    const { atM } = maneuvers[nextIndex];
+    const following = maneuvers[nextIndex + 1];
+    return {
+      nextIndex,
+      toNextM: Math.max(0, atM - alongM),
+      thenIndex: following && following.atM - atM <= thenM ? nextIndex + 1 : null,
+    };
+  }
+}
