@@ -4,6 +4,9 @@ import type { IndexPlace } from '../../nav/search/stops';
 import type { Maneuver, RoadSide } from './maneuver';
 import type { RouteFailure, RoutePlan } from './routePlan';
 
+/** Stands for the destination among the keys of stops. */
+export const DESTINATION_KEY = 'destination';
+
 export interface RouteDestination extends LatLon {
   name?: string;
   id?: string;
@@ -17,6 +20,9 @@ export interface RouteStop extends RouteDestination {
   flags?: number;
   hours?: number[] | null;
 }
+
+/** A stop as the driver picks it. The route gives it a key when it has none. */
+export type NewRouteStop = Omit<RouteStop, 'key'> & { key?: string };
 
 /** Where the car is on its route. */
 export interface GuidanceStep {

@@ -1,0 +1,326 @@
+import { describe, expect, it, vi } from 'vitest';
+import { drawnGraph } from '../../../maps/graph/drawn';
+import { DESTINATION_KEY } from './routeSnapshot';
+import { RouteRig } from './testing/routeRig';
+
+const town = drawnGraph(
+  `
+    A--------B--------C--------D
+    |        |        |        |
+    |        |        |        |
+    |        |        |        |
+    E--------F--------G--------H--------I---------------------------------------Z
+    |        |        |        |        |
+    |        |        |        |        |
+    |        |        |        |        |
+    J--------K--------L--------M--------N
+  `,
+  { metres: 50, roads: { EFGHIZ: 'primary urban' } },
+);
+const { at } = town;
+
+function path(letters: string) {
+  return [...letters].map(letter => at[letter]);
+}
+
+/** A place in the middle of a road, some metres north of it. */
+function _beside(ends: string, northM = 0) {
+  const [a, b] = path(ends);
+  return { lat: (a.lat + b.lat) / 2 + northM / 111_195, lon: (a.lon + b.lon) / 2 };
+}
+
+/** A place at a share of the way from one junction to another, some metres north of it. */
+function beside(ends: string, { northM = 0, share = 0.5 }: { northM?: number; share?: number } = {}) {
+  const [a, b] = path(ends);
+  return { lat: a.lat + share * (b.lat - a.lat) + northM / 111_195, lon: a.lon + share * (b.lon - a.lon) };
+}
+
+/** On the way from E to somewhere. */
+function onTheWay(to: string, stops: string[] = []) {
+  const rig = new RouteRig(town.bytes);
+  rig.show(at.E, { speedMps: 0 });
+  rig.routes.start({ ...at[to], name: to }, { stops: stops.map(name => ({ ...at[name], name })) });
+  rig.wait();
+  return rig;
+}
+
+function plansOf({ rows }: RouteRig) {
+  return rows.map(({ reason, status }) => (status === 'done' ? reason : `${reason}: ${status}`));
+}
+
+describe('a route', () => {
+  it('follows a driver who leaves it, by a stop to its end', () => {
+    const rig = onTheWay('I', ['D']);
+    expect(rig.snapshot).toMatchObject({ status: 'active', planReason: 'new', replanning: false });
+    rig.drive(path('EFK'));
+    rig.drive(path('KL'), { isOver: () => rig.rows.length > 1 });
+    expect(plansOf(rig)).toEqual(['new', 'off-route']);
+
+    rig.driveRoute({ isOver: () => rig.snapshot?.atStop !== undefined });
+    expect(rig.snapshot!.stops).toEqual([]);
+    expect(rig.snapshot!.atStop!.stop.name).toBe('D');
+    rig.driveRoute();
+    expect(rig.snapshot!.atStop).toBeUndefined();
+    expect(rig.snapshot!.guidance!.state).toBe('arrived');
+    rig.wait(59);
+    expect(rig.snapshot).not.toBeNull();
+    rig.wait(2);
+    expect(rig.snapshot).toBeNull();
+    expect(rig.saved.get('route.active')).toBe('null');
+    expect(plansOf(rig)).toEqual(['new', 'off-route']);
+  });
+
+  it('is held while the satellites tell of another place', () => {
+    const rig = onTheWay('Z');
+    rig.drive(path('EF'));
+    for (let i = 0; i < 60; i++) {
+      rig.wait(1);
+      rig.show(at.A, { source: 'gnss', trust: 'UNTRUSTED', speedMps: 15 });
+    }
+    expect(rig.snapshot!.guidance!.state).toBe('unsure');
+    rig.drive(path('GH'));
+    expect(rig.snapshot!.guidance!.state).toBe('on');
+    expect(plansOf(rig)).toEqual(['new']);
+  });
+
+  it('is planned again ever more rarely for a driver who ignores it', () => {
+    const road = drawnGraph('A--B------------------C', { metres: 1000 });
+    const rig = new RouteRig(road.bytes);
+    rig.show(road.at.B, { speedMps: 0 });
+    rig.routes.start(road.at.A);
+    const seen: [atS: number, ownWay: boolean | undefined][] = [];
+    rig.drive([road.at.B, road.at.C], {
+      speedMps: 25,
+      isOver: () => {
+        const lastS = rig.rows.at(-1)!.timestampUs / 1e6;
+        if (seen.length < rig.rows.length) seen.push([lastS, rig.snapshot!.ownWay]);
+        return seen.length === 7;
+      },
+    });
+    const waits = seen.slice(1).map(([atS], i) => Math.round(atS - seen[i][0]));
+    expect(waits).toEqual([10, 20, 40, 80, 160, 160]);
+    expect(seen.map(([, ownWay]) => ownWay)).toEqual([false, false, true, true, true, true, true]);
+  });
+
+  it('goes on when it is changed after the arrival', () => {
+    const rig = onTheWay('G');
+    rig.drive(path('EFG'));
+    expect(rig.snapshot!.guidance!.state).toBe('arrived');
+    rig.wait(30);
+    rig.routes.parkAt({ ...at.L, name: 'car park' }, DESTINATION_KEY);
+    rig.wait(100);
+    expect(rig.snapshot).toMatchObject({ status: 'active', destination: { name: 'car park' } });
+    rig.driveRoute();
+    rig.wait(61);
+    expect(rig.snapshot).toBeNull();
+  });
+
+  it('lives through roads that cannot be read', () => {
+    const rig = onTheWay('I');
+    const warned = vi.spyOn(console, 'warn').mockReturnValue();
+    rig.breakRoads(true);
+    rig.drive(path('EFBC'), { isOver: () => rig.rows.length > 1 });
+    expect(plansOf(rig)).toEqual(['new', 'off-route: cancelled']);
+    expect(rig.snapshot).toMatchObject({
+      status: 'active',
+      replanning: false,
+      replanFailure: 'no-road-graph',
+    });
+    expect(warned).toHaveBeenCalledOnce();
+    warned.mockRestore();
+    rig.breakRoads(false);
+    rig.drive(path('BCD'), { isOver: () => rig.rows.length > 2 });
+    expect(plansOf(rig)[2]).toBe('off-route');
+    expect(rig.snapshot!.replanFailure).toBeUndefined();
+  });
+
+  it('is planned again though the clock was set back', () => {
+    const rig = onTheWay('I');
+    rig.drive(path('EFB'), { isOver: () => rig.snapshot!.guidance!.state === 'leaving' });
+    rig.nowMs -= 3_600_000;
+    rig.drive(path('FBCD'), { isOver: () => rig.rows.length > 1 });
+    expect(plansOf(rig)).toEqual(['new', 'off-route']);
+  });
+
+  it('is not asked for all the time from where there is no map', () => {
+    const rig = onTheWay('I');
+    const abroad = { lat: 48, lon: 30 };
+    rig.drive([abroad, { lat: 48.01, lon: 30 }], { speedMps: 20 });
+    expect(rig.snapshot).toMatchObject({ status: 'active', replanFailure: 'outside-region' });
+    expect(rig.rows.length).toBeLessThan(8);
+  });
+
+  it.each<[string, (rig: RouteRig) => void, string, object]>([
+    ['no position', rig => rig.hide(), 'cancelled', { failure: 'no-position' }],
+    ['no map', rig => rig.removeMap(), 'cancelled', { failure: 'no-road-graph' }],
+    [
+      'a stop outside the map',
+      rig => rig.routes.start(at.I, { stops: [{ key: 'far', lat: 48, lon: 30 }] }),
+      'cancelled',
+      { failure: 'outside-region', failedStop: 'far' },
+    ],
+    [
+      'a stop far from every road',
+      rig =>
+        rig.routes.start(at.I, { stops: [{ key: 'field', ...beside('IZ', { northM: 600, share: 0.7 }) }] }),
+      'no-road-at-destination',
+      { failure: 'no-road-at-destination', failedStop: 'field' },
+    ],
+  ])('fails in so many words with %s', (_, bring, status, failure) => {
+    const rig = new RouteRig(town.bytes);
+    rig.show(at.E);
+    bring(rig);
+    if (!rig.snapshot) rig.routes.start(at.I);
+    rig.wait();
+    expect(rig.snapshot).toMatchObject({ status: 'failed', planId: 1, ...failure });
+    expect(plansOf(rig)).toEqual([`new: ${status}`]);
+  });
+
+  it('keeps what readers compare the same until it changes', () => {
+    const rig = onTheWay('I');
+    const { destination, plan, alternatives, stops } = rig.snapshot!;
+    rig.drive(path('EF'));
+    const now = rig.snapshot!;
+    expect(
+      [now.destination, now.plan, now.stops].map((part, i) => part === [destination, plan, stops][i]),
+    ).toEqual([true, true, true]);
+    expect(now.alternatives).toBe(alternatives);
+  });
+});
+
+describe('a saved route', () => {
+  const HOUR_MS = 3_600_000;
+
+  it.each([
+    ['is resumed within 12 hours', 11.99, true],
+    ['is left alone after that', 12, false],
+  ])('%s', (_, hours, isResumed) => {
+    const rig = onTheWay('I', ['D']);
+    const [{ key }] = rig.snapshot!.stops;
+    rig.nowMs += hours * HOUR_MS;
+    rig.restart().resume();
+    rig.wait();
+    expect(rig.snapshot?.stops.map(stop => stop.key)).toEqual(isResumed ? [key] : undefined);
+    expect(JSON.parse(rig.saved.get('route.active')!).destination.name).toBe('I');
+  });
+
+  it('waits for the first position, unless the driver decides otherwise', () => {
+    const restarted = () => {
+      const rig = onTheWay('I');
+      rig.hide();
+      rig.restart().resume();
+      expect(rig.snapshot).toBeNull();
+      return rig;
+    };
+    const waiting = restarted();
+    waiting.show(at.F);
+    waiting.show(at.F);
+    expect(waiting.snapshot).toMatchObject({ status: 'active', destination: { name: 'I' }, planId: 1 });
+    expect(waiting.notes.at(-3)).toMatch(/^route resumed after an app restart, to /);
+
+    const elsewhere = restarted();
+    elsewhere.routes.start({ ...at.J, name: 'J' });
+    elsewhere.show(at.F);
+    expect(elsewhere.snapshot!.destination.name).toBe('J');
+
+    const ended = restarted();
+    ended.routes.stop();
+    ended.show(at.F);
+    expect(ended.snapshot).toBeNull();
+  });
+
+  it('is ignored when it leads nowhere', () => {
+    const rig = new RouteRig(town.bytes);
+    rig.show(at.E);
+    for (const destination of [null, {}, { lat: null, lon: 30 }]) {
+      rig.saved.set('route.active', JSON.stringify({ destination, stops: [], savedAt: rig.nowMs }));
+      rig.routes.resume();
+      expect(rig.snapshot).toBeNull();
+    }
+  });
+});
+
+describe('the stops of a route', () => {
+  const names = ({ snapshot }: RouteRig) =>
+    [...snapshot!.stops, snapshot!.destination].map(({ name }) => name).join('');
+
+  it('are visited in the order of the route, and as the driver moves them', () => {
+    const rig = onTheWay('I', ['G']);
+    expect(rig.routes.addStop({ ...at.H, name: 'H' })).toBe(true);
+    rig.routes.addStop({ ...beside('EF', { northM: 20 }), name: 'f' });
+    rig.wait();
+    expect(names(rig)).toBe('fGHI');
+    const { stops } = rig.snapshot!;
+    rig.routes.moveStop(stops[2].key, -5);
+    expect(names(rig)).toBe('HfGI');
+    rig.routes.moveStop(DESTINATION_KEY, -1);
+    rig.wait();
+    expect(names(rig)).toBe('HfIG');
+    expect(rig.snapshot!.destination).not.toHaveProperty('key');
+    rig.routes.removeStop(stops[0].key);
+    rig.routes.addStop(at.A);
+    rig.routes.addStop(at.B);
+    rig.routes.addStop(at.C);
+    expect(rig.routes.addStop(at.D)).toBe(false);
+    rig.wait();
+    expect(rig.snapshot!.plan!.stops!.map(({ key }) => key)).toEqual(
+      rig.snapshot!.stops.map(({ key }) => key),
+    );
+  });
+
+  it('lose a new one that no road leads to', () => {
+    const rig = onTheWay('Z', ['G']);
+    rig.routes.addStop({ ...beside('IZ', { northM: 600, share: 0.7 }), name: 'field' });
+    rig.wait();
+    expect(names(rig)).toBe('GZ');
+    expect(rig.snapshot).toMatchObject({
+      status: 'active',
+      noRouteTo: { dropped: true, stop: { name: 'field' } },
+    });
+    // A long silence of the phone is no long drive.
+    rig.wait(600);
+    rig.show(at.F, { speedMps: 15 });
+    expect(rig.snapshot!.noRouteTo).toBeDefined();
+    rig.drive(path('FGHIZ'));
+    expect(rig.snapshot!.noRouteTo).toBeUndefined();
+  });
+
+  it('are not gone back to when they are reached while a new way there is searched for', () => {
+    const rig = onTheWay('I', ['G']);
+    rig.drive([at.E, at.F, beside('FG', { share: 0.9 })]);
+    rig.routes.addStop({ ...at.H, name: 'H' });
+    rig.show(beside('FG', { share: 0.97 }));
+    expect(rig.snapshot!.plan!.stops!.map(({ key }) => key)).toEqual([rig.snapshot!.stops[0].key]);
+    expect(names(rig)).toBe('HI');
+  });
+
+  it('hold the car that parks beside the road', () => {
+    const rig = onTheWay('I', ['G']);
+    rig.drive(path('EFG'));
+    const yard = beside('GC', { share: 0.6 });
+    rig.drive([at.G, yard], { speedMps: 5 });
+    for (let i = 0; i < 30; i++) {
+      rig.wait(10);
+      rig.show(yard, { speedMps: 0 });
+    }
+    expect(rig.snapshot!.atStop!.stop.name).toBe('G');
+    rig.drive([yard, at.C, at.D]);
+    expect(rig.snapshot!.atStop).toBeUndefined();
+    expect(plansOf(rig)).toEqual(['new', 'off-route']);
+  });
+
+  it('can be taken up again after they were passed', () => {
+    const rig = onTheWay('Z', ['C']);
+    // Past the turning to C, which is 200 m away, and on.
+    rig.drive(path('EFGHIZ'), { isOver: () => rig.snapshot!.passedStop !== undefined });
+    expect(names(rig)).toBe('Z');
+    rig.wait();
+    const { backDeltaS } = rig.snapshot!.passedStop!;
+    expect(backDeltaS).toBeGreaterThan(30);
+    expect(rig.routes.backToPassed()).toBe(true);
+    rig.wait();
+    expect(names(rig)).toBe('CZ');
+    expect(rig.snapshot).toMatchObject({ planReason: 'stop-back', replanning: false });
+    expect(rig.snapshot!.passedStop).toBeUndefined();
+  });
+});

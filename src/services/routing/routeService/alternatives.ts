@@ -1,0 +1,301 @@
+import type { LatLon } from '../../../nav/geo/frame';
+import type { ShownPosition } from '../../position/shownPosition';
+import { type GuidanceFix, RouteGuidance } from '../routeGuidance';
+import type { RoutePlan } from '../routePlan';
+import type { GuidanceStep } from '../routeSnapshot';
+import {
+  AlternativeSearch,
+  DEFAULT_ALTERNATIVE_RULES,
+  edgeSet,
+  labelPoint,
+  sharedM,
+} from '../search/alternativeSearch';
+import type { RouteStart } from '../search/routeSearch';
+import { joinPlans, legStart, tripManeuvers } from '../search/tripSearch';
+import { isReliable, isStanding, startFrom } from './carPosition';
+import { refreshAlong } from './placesAhead';
+import { logPlan } from './routeRows';
+import { restRoads } from './routerRoads';
+import { drivenM, nextPlanId, type PlannedRoute, publish, type RouteState } from './routeState';
+import { km, minutes, signedMinutes } from './routeTexts';
+import { statesPerSlice } from './searchSlices';
+
+/** On the way it is worth looking again after this much driving, and with this much left of the leg. */
+const AGAIN_AFTER_M = 2000;
+const LEAST_AHEAD_M = 2000;
+/** A better way is taken without asking when it saves this much and the driver has hardly begun. */
+const FASTER_S = 30;
+const JUST_BEGUN_M = 50;
+
+/** An alternative to one leg of the trip. */
+interface LegJob {
+  leg: number;
+  main: Pick<RoutePlan, 'legs' | 'durationS'>;
+  start: RouteStart;
+}
+
+/** Looks for other ways along a plan that was just made, the longest leg first. */
+export function searchAlternatives(s: RouteState, start: RouteStart): void {
+  const { legs } = s.route!;
+  const jobs = legs.map((main, leg) => ({ leg, main, start: leg === 0 ? start : legStart(legs[leg - 1]) }));
+  jobs.sort((a, b) => b.main.durationS - a.main.durationS);
+  search(s, jobs, { firstLeg: 0, joined: false });
+  publish(s, { findingAlternatives: true });
+}
+
+/** Looks again from where the car is now, when there are none and enough of the way has gone by. */
+export function refreshAlternatives(s: RouteState, step: GuidanceStep, position: ShownPosition): void {
+  const { route, roads, trip, alternatives, snapshot } = s;
+  if (!route || !roads || !trip || s.planning || alternatives.search || alternatives.others.length > 0)
+    return;
+  if (snapshot.ownWay || snapshot.atStop || step.state !== 'on' || !isReliable(position)) return;
+  const { searchedAtM } = alternatives;
+  if (searchedAtM !== null && trip.drivenM - searchedAtM < AGAIN_AFTER_M) return;
+
+  const { stops = [], lengthM, durationS } = route.plan;
+  const leg = stops.filter(({ key }) => s.tracking.handled.has(key)).length;
+  const { atM, atS } = stops[leg] ?? { atM: lengthM, atS: durationS };
+  if (!route.legs[leg] || atM - step.alongM < LEAST_AHEAD_M) return;
+  const leftS = Math.max(1, atS - (durationS - step.remainingS));
+  const main = { legs: route.legs[leg].legs, durationS: leftS };
+  search(s, [{ leg, main, start: startFrom(position) }], { firstLeg: leg, joined: true });
+}
+
+/** One look for alternatives, leg after leg. */
+interface AlternativesRun {
+  /** The plan that they are alternatives to. */
+  planId: number;
+  startedAt: number;
+  cancel(): void;
+  /** The leg being searched, and those that wait. */
+  jobs: LegJob[];
+  search: AlternativeSearch;
+  /** Plans that this leg's search has given so far. */
+  seen: number;
+  build: BuildOptions;
+  work: { searches: number; states: number; ms: number; firstAfterMs: number | null };
+}
+
+interface BuildOptions {
+  /** Where the alternatives begin to lead along the trip. */
+  firstLeg: number;
+  /** The car is on the way, so on them too. */
+  joined: boolean;
+}
+
+function search(s: RouteState, jobs: LegJob[], build: BuildOptions): void {
+  const run: AlternativesRun = {
+    planId: s.snapshot.planId,
+    startedAt: s.deps.now(),
+    cancel: s.deps.defer(() => runSlice(s, run), 0),
+    jobs,
+    search: alternativeSearch(s, jobs[0]),
+    seen: 0,
+    build,
+    work: { searches: 0, states: 0, ms: 0, firstAfterMs: null },
+  };
+  s.alternatives.search = run;
+  s.alternatives.searchedAtM = drivenM(s);
+}
+
+function runSlice(s: RouteState, run: AlternativesRun): void {
+  const isCurrent = () => s.alternatives.search === run;
+  if (!isCurrent()) return;
+  let isOver = true;
+  try {
+    isOver = searchOn(s, run);
+  } catch (error) {
+    console.warn(`route alternatives: ${(error as Error).message}`);
+  }
+  // Who heard of an alternative may have taken it at once.
+  if (!isCurrent()) return;
+  if (isOver) {
+    s.alternatives.search = null;
+    settle(s, run);
+    restRoads(s);
+  } else run.cancel = s.deps.defer(() => runSlice(s, run), 0);
+}
+
+/** True when there is nothing left to look for. */
+function searchOn(s: RouteState, run: AlternativesRun): boolean {
+  const { others } = s.alternatives;
+  const isFull = () => others.length >= DEFAULT_ALTERNATIVE_RULES.max;
+  const { status, alternatives, stats } = run.search.run(statesPerSlice(s));
+  const found = alternatives.slice(run.seen);
+  run.seen = alternatives.length;
+  for (const plan of found) if (!isFull()) others.push(alternativeRoute(s, plan, run));
+  if (found.length > 0) {
+    run.work.firstAfterMs ??= s.deps.now() - run.startedAt;
+    publishAlternatives(s);
+  }
+  if (status === 'more' && !isFull()) return false;
+  run.work.searches += stats.searches;
+  run.work.states += stats.states;
+  run.work.ms += stats.ms;
+  run.jobs.shift();
+  if (isFull() || run.jobs.length === 0) return true;
+  run.search = alternativeSearch(s, run.jobs[0]);
+  run.seen = 0;
+  return false;
+}
+
+function alternativeSearch(s: RouteState, { leg, main, start }: LegJob): AlternativeSearch {
+  const { graph, frame } = s.roads!;
+  return new AlternativeSearch(graph, frame, start, s.route!.points[leg], main, {
+    costs: { congestion: s.congestion },
+  });
+}
+
+/** The whole trip with another way on one leg. */
+function alternativeRoute(
+  { route, roads }: RouteState,
+  plan: RoutePlan,
+  { jobs: [{ leg }], build: { firstLeg, joined } }: AlternativesRun,
+): PlannedRoute {
+  const legs = [...route!.legs.slice(firstLeg, leg), plan, ...route!.legs.slice(leg + 1)];
+  const points = route!.points.slice(firstLeg);
+  const whole = joinPlans(legs, points);
+  const maneuvers = tripManeuvers(roads!.graph, legs, whole);
+  return {
+    plan: whole,
+    legs,
+    points,
+    maneuvers,
+    guidance: new RouteGuidance(whole, maneuvers, {}, { joined }),
+  };
+}
+
+function settle(s: RouteState, { planId, startedAt, work }: AlternativesRun): void {
+  const { route, snapshot, deps } = s;
+  if (!route || snapshot.planId !== planId) return;
+  const { others } = s.alternatives;
+  const texts = others.map(other => {
+    const { lengthM } = other.plan;
+    return ` (${signedMinutes(extraS(s, other))}, ${km(lengthM)}, ${sharedPercent(s, other.plan)} % shared)`;
+  });
+  const first = work.firstAfterMs === null ? '' : `, the first after ${Math.round(work.firstAfterMs)} ms`;
+  deps.note(
+    `route alternatives: ${others.length}${texts.join('')}; ${work.searches} searches, ${work.states} states, ` +
+      `${Math.round(work.ms)} ms (${Math.round(deps.now() - startedAt)} ms wall${first})`,
+  );
+  publish(s, { findingAlternatives: undefined });
+  if (s.ended || s.route !== route) return;
+
+  const savings = others.map(other => -extraS(s, other));
+  const mostS = Math.max(0, ...savings);
+  const position = deps.position.getSnapshot();
+  const isFree = snapshot.planReason === 'new' || (position !== null && isStanding(position));
+  const alongM = route.guidance.step?.alongM ?? 0;
+  if (mostS >= FASTER_S && alongM <= JUST_BEGUN_M && isFree && !s.keptRoads?.chosen) {
+    takeAlternative(s, savings.indexOf(mostS), 'faster');
+  }
+}
+
+function sharedPercent(s: RouteState, plan: RoutePlan): number {
+  const shared = orElse(() => sharedM(s.roads!.graph, plan, edgeSet(s.route!.plan)), 0);
+  return Math.round((100 * shared) / plan.lengthM);
+}
+
+/** How much longer than the route an alternative takes from here. */
+function extraS(s: RouteState, other: PlannedRoute): number {
+  const leftS = ({ guidance, plan }: PlannedRoute) => guidance.step?.remainingS ?? plan.durationS;
+  return leftS(other) - leftS(s.route!);
+}
+
+function publishAlternatives(s: RouteState): void {
+  const { route, roads } = s;
+  if (!route || !roads) return;
+  const shown = edgeSet(route.plan);
+  const alternatives = s.alternatives.others.map(other => ({
+    plan: other.plan,
+    deltaS: extraS(s, other),
+    labelAt: orElse(() => labelPoint(roads.graph, other.plan, [shown]), middleOf(other.plan)),
+  }));
+  publish(s, { alternatives });
+}
+
+/** Moves every alternative along with the car. */
+export function guideAlternatives(s: RouteState, fix: GuidanceFix): void {
+  for (const { guidance } of s.alternatives.others) guidance.update(fix);
+}
+
+/** The alternative that the car took when it left the route; −1 when it took none. */
+export function takenAlternative(s: RouteState): number {
+  return s.alternatives.others.findIndex(({ guidance }) => guidance.step?.state === 'on');
+}
+
+/** Forgets the alternatives that the car, on its route, has driven past. */
+export function pruneAlternatives(s: RouteState, step: GuidanceStep): void {
+  const { others } = s.alternatives;
+  const left = others.filter(({ guidance }) => guidance.step?.state !== 'off');
+  if (step.state !== 'on' || left.length === others.length) return;
+  s.alternatives.others = left;
+  if (left.length > 0) publishAlternatives(s);
+  else stopSearch(s, 'dropped');
+}
+
+export function dropAlternatives(s: RouteState): void {
+  stopSearch(s, 'dropped');
+  s.alternatives.others = [];
+  const { alternatives, findingAlternatives } = s.snapshot;
+  if (alternatives || findingAlternatives) {
+    publish(s, { alternatives: undefined, findingAlternatives: undefined });
+  }
+}
+
+function stopSearch(s: RouteState, reason: string): void {
+  const { search, others } = s.alternatives;
+  if (!search) return;
+  search.cancel();
+  s.alternatives.search = null;
+  const took = Math.round(s.deps.now() - search.startedAt);
+  s.deps.note(`alternatives search cancelled (${reason}) after ${took} ms, ${others.length} found`);
+}
+
+/** Follows an alternative from now on; the route so far becomes one in turn. */
+export function takeAlternative(s: RouteState, index: number, cause: 'chosen' | 'taken' | 'faster'): void {
+  const { route: former, roads, trip } = s;
+  const taken = s.alternatives.others[index];
+  if (!former || !roads || !taken) return;
+  stopSearch(s, `one ${cause}`);
+  const acceptedS = cause === 'faster' ? 0 : Math.max(0, extraS(s, taken));
+  s.keptRoads = { roads: edgeSet(taken.plan), acceptedS, chosen: cause !== 'faster' };
+  s.alternatives.others = [former, ...s.alternatives.others.filter(other => other !== taken)];
+  s.route = taken;
+  s.notedState = null;
+  const { plan, maneuvers, guidance } = taken;
+  if (trip) Object.assign(trip, { plannedS: plan.durationS, plannedM: plan.lengthM });
+  const was = minutes(former.plan.durationS);
+  s.deps.note(
+    `route alternative taken (${cause}): ${km(plan.lengthM)}, ${minutes(plan.durationS)}, was ${was}`,
+  );
+  publish(s, {
+    planId: nextPlanId(s),
+    planReason: 'alternative',
+    plan,
+    maneuvers,
+    guidance: guidance.step ?? undefined,
+    replanning: false,
+    replanFailure: undefined,
+    findingAlternatives: undefined,
+  });
+  if (s.ended) return;
+  logPlan(s, 'alternative', s.deps.position.getSnapshot());
+  publishAlternatives(s);
+  s.deps.onRoute?.(plan, roads.key);
+  refreshAlong(s);
+}
+
+/** Roads that cannot be read are no reason to leave a route: a label stands elsewhere then. */
+function orElse<T>(read: () => T, otherwise: T): T {
+  try {
+    return read();
+  } catch (error) {
+    console.warn(`route alternatives: ${(error as Error).message}`);
+    return otherwise;
+  }
+}
+
+function middleOf({ coordinates }: RoutePlan): LatLon {
+  return coordinates[coordinates.length >> 1];
+}

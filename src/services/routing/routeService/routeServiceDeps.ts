@@ -1,0 +1,49 @@
+import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
+import type { SearchIndex } from '../../../nav/search/searchIndex';
+import type { KvStore } from '../../../platform/kvStore';
+import type {
+  RouteManeuverRow,
+  RoutePointRow,
+  RouteProgressRow,
+  RouteRow,
+  RouteStopRow,
+} from '../../../triplog/rows';
+import type { ShownPosition } from '../../position/shownPosition';
+import type { RoutePlan } from '../routePlan';
+
+/** The router's own road graph, open for as long as there is a route. */
+export interface RouterGraph {
+  /** Names one release of one region's graph. */
+  key: string;
+  graph: TiledRoadGraph;
+  close(): void;
+}
+
+export interface RouteServiceDeps {
+  position: { getSnapshot(): ShownPosition | null; subscribe(listener: () => void): () => void };
+  /** Null without a road graph: the next plan asks again. */
+  openGraph(): RouterGraph | null;
+  /** The places of the active region. Asked each time, never kept. */
+  places?(): Pick<SearchIndex, 'hasPlaces' | 'placesIn'> | null;
+  /** Where the route outlives the app. */
+  store?: KvStore;
+  /** Runs once after so many ms, 0 being the next turn; returns what takes it back. */
+  defer?(run: () => void, ms: number): () => void;
+  /** Hears of every plan that is followed from now on, with the key of its road graph, and of the end of the route. */
+  onRoute?(plan: RoutePlan | null, graphKey?: string): void;
+  note?(text: string): void;
+  log?: RouteLog;
+  /** Monotonic. */
+  nowUs(): number;
+  /** UTC ms. */
+  now?(): number;
+}
+
+/** The rows of the trip log that a route fills. */
+export interface RouteLog {
+  route(row: RouteRow): void;
+  point(row: RoutePointRow): void;
+  maneuver(row: RouteManeuverRow): void;
+  stop?(row: RouteStopRow): void;
+  progress(row: RouteProgressRow): void;
+}

@@ -1,0 +1,174 @@
+import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
+import type { Maneuver } from '../maneuver';
+import type { RouteGuidance } from '../routeGuidance';
+import type { RouteLine } from '../routeLine';
+import type { RoutePlan } from '../routePlan';
+import {
+  DESTINATION_KEY,
+  type NewRouteStop,
+  type PlanReason,
+  type RouteSnapshot,
+  type RouteStop,
+} from '../routeSnapshot';
+import type { TripPoint } from '../search/tripSearch';
+import type { RouterGraph, RouteServiceDeps } from './routeServiceDeps';
+
+/** Work behind the scenes. */
+export type JobKey = 'back' | 'along' | 'estimates';
+
+/** What outlives a route. */
+export interface RouterMemory {
+  lastPlanId: number;
+  lastStopNumber: number;
+  /** How fast searches run on this phone. */
+  statesPerMs: number;
+}
+
+/** A plan with all that is needed to follow it. */
+export interface PlannedRoute {
+  plan: RoutePlan;
+  /** One plan for each leg of the trip. */
+  legs: RoutePlan[];
+  /** Where each leg ends: the stops and the destination. */
+  points: TripPoint[];
+  maneuvers: Maneuver[];
+  guidance: RouteGuidance;
+}
+
+/** The trip so far, whatever plans it was driven by. */
+export interface TripTally {
+  startedAt: number;
+  plannedS: number;
+  plannedM: number;
+  drivenM: number;
+  last: { at: LatLon; tMs: number } | null;
+}
+
+/** Roads that a change of the stops should not take from the driver. */
+export interface KeptRoads {
+  roads: ReadonlySet<number>;
+  /** The extra time that the driver accepted for them. */
+  acceptedS: number;
+  /** The driver picked them, on the map or by driving there. */
+  chosen: boolean;
+}
+
+/**
+ * Everything about one route, from its start to its end. The next route gets a new record, so nothing can leak from
+ * one into the other; whoever wakes up later finds `ended` set. The modules beside this one work on it.
+ */
+export interface RouteState {
+  readonly deps: RouteServiceDeps & Required<Pick<RouteServiceDeps, 'defer' | 'note' | 'now'>>;
+  readonly memory: RouterMemory;
+  readonly onChange: () => void;
+  /** Looks at the current position: after each change of it, and once for each new plan. */
+  readonly follow: () => void;
+  /** Ends the route as the driver would. */
+  readonly end: () => void;
+  ended: boolean;
+  snapshot: RouteSnapshot;
+
+  /** With the frame in which all searches work. */
+  roads: (RouterGraph & { frame: LocalFrame }) | null;
+  /** What the snapshot's plan was made of; null until the first plan. */
+  route: PlannedRoute | null;
+  /** Of the newest plan, made when somebody first asks. */
+  line: RouteLine | null;
+  trip: TripTally | null;
+  keptRoads: KeptRoads | null;
+  /** The rush-hour factor of the newest plan, for every search until the next one. */
+  congestion: number;
+  /** The plan being searched for. */
+  planning: { cancel(): void } | null;
+  readonly jobs: Map<JobKey, { cancel(): void }>;
+
+  /** How the driver takes to new plans; times are UTC ms. */
+  readonly pace: {
+    lastPlanAt: number;
+    lastReason: PlanReason | null;
+    /** Plans in a row that the driver ignored. */
+    streak: number;
+    offSince: number | null;
+    /** How far the newest plan was followed. */
+    followedM: number;
+    /** When a plan was last out of the question, so that nothing was searched for. */
+    refusedAt: number;
+  };
+  /** When the driver last placed the car, and whether that still waits for a plan. */
+  placed: { at: number | undefined; pending: boolean };
+  notedState: string | null;
+  cancelArrival: (() => void) | null;
+
+  readonly tracking: {
+    /** Keys of the plan's stops that were reached or passed. */
+    handled: Set<string>;
+    /** How near the car came to the next stop. */
+    closest: { key: string; m: number } | null;
+  };
+  readonly alternatives: {
+    others: PlannedRoute[];
+    search: { startedAt: number; cancel(): void } | null;
+    /** The tally's metres at the start of the last search. */
+    searchedAtM: number | null;
+  };
+  /** The places that the list along the route has had so far, and where the last of them lay. */
+  listed: { keys: Set<string>; lastM: number } | null;
+}
+
+export function newRouteState(
+  given: Pick<RouteState, 'deps' | 'memory' | 'onChange' | 'follow' | 'end' | 'snapshot'>,
+): RouteState {
+  return {
+    ...given,
+    ended: false,
+    roads: null,
+    route: null,
+    line: null,
+    trip: null,
+    keptRoads: null,
+    congestion: 1,
+    planning: null,
+    jobs: new Map(),
+    pace: {
+      lastPlanAt: Number.NEGATIVE_INFINITY,
+      lastReason: null,
+      streak: 0,
+      offSince: null,
+      followedM: 0,
+      refusedAt: Number.NEGATIVE_INFINITY,
+    },
+    placed: { at: given.deps.position.getSnapshot()?.manual?.placedAt, pending: false },
+    notedState: null,
+    cancelArrival: null,
+    tracking: { handled: new Set(), closest: null },
+    alternatives: { others: [], search: null, searchedAtM: null },
+    listed: null,
+  };
+}
+
+/** Publishes a new snapshot. */
+export function publish(s: RouteState, changes: Partial<RouteSnapshot>): void {
+  if (s.ended) return;
+  s.snapshot = { ...s.snapshot, ...changes };
+  s.onChange();
+}
+
+export function nextPlanId(s: RouteState): number {
+  return ++s.memory.lastPlanId;
+}
+
+export function withKey(s: Pick<RouteState, 'deps' | 'memory'>, stop: NewRouteStop): RouteStop {
+  return { ...stop, key: stop.key ?? `s${s.deps.now().toString(36)}-${++s.memory.lastStopNumber}` };
+}
+
+/** Every point that a plan has to lead through, the destination last. */
+export function tripPoints({
+  stops,
+  destination,
+}: Pick<RouteSnapshot, 'stops' | 'destination'>): TripPoint[] {
+  return [...stops, { ...destination, key: DESTINATION_KEY }].map(({ key, lat, lon }) => ({ key, lat, lon }));
+}
+
+export function drivenM(s: RouteState): number {
+  return s.trip?.drivenM ?? 0;
+}
