@@ -1,0 +1,56 @@
+import { useSyncExternalStore } from 'react';
+import type { RouteSnapshot } from '../services/routing/routeSnapshot';
+import { type AppRuntime, type DevSettings, getRuntime } from '../services/runtime/appRuntime';
+import type { RecorderSnapshot } from '../triplog/tripRecorder';
+import type { LinkSnapshot } from '../vehicle/link/snapshot';
+import type { SensorSnapshot } from '../vehicle/sensors/service';
+
+/** Its functions stand alone, without the service before them. */
+interface Service<Snapshot> {
+  getSnapshot: () => Snapshot;
+  subscribe: (listener: () => void) => () => void;
+}
+
+export function useRuntime(): AppRuntime {
+  return getRuntime();
+}
+
+export function useVehicleLinkSnapshot(): LinkSnapshot {
+  return useSnapshot(useRuntime().link);
+}
+
+/** Draws again only when the selected value is another one: select what the snapshot holds, build nothing new. */
+export function useVehicleLinkValue<Value>(select: (snapshot: LinkSnapshot) => Value): Value {
+  return useValue(useRuntime().link, select);
+}
+
+export function useRecorderSnapshot(): RecorderSnapshot {
+  return useSnapshot(useRuntime().recorder);
+}
+
+export function useSensorSnapshot(): SensorSnapshot {
+  return useSnapshot(useRuntime().sensors);
+}
+
+/** Selects like `useVehicleLinkValue`. */
+export function useSensorValue<Value>(select: (snapshot: SensorSnapshot) => Value): Value {
+  return useValue(useRuntime().sensors, select);
+}
+
+export function useRouteSnapshot(): RouteSnapshot | null {
+  return useSnapshot(useRuntime().routes);
+}
+
+export function useDevSettings(): DevSettings {
+  const { subscribeDevSettings, getDevSettings } = useRuntime();
+  return useSyncExternalStore(subscribeDevSettings, getDevSettings, getDevSettings);
+}
+
+function useSnapshot<Snapshot>({ subscribe, getSnapshot }: Service<Snapshot>): Snapshot {
+  return useSyncExternalStore(subscribe, getSnapshot, getSnapshot);
+}
+
+function useValue<Snapshot, Value>(service: Service<Snapshot>, select: (snapshot: Snapshot) => Value): Value {
+  const get = () => select(service.getSnapshot());
+  return useSyncExternalStore(service.subscribe, get, get);
+}

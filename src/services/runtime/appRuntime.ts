@@ -1,0 +1,80 @@
+import type { Unsubscribe } from '../../platform/errors';
+import type { TripRecorder } from '../../triplog/tripRecorder';
+import type { TripUploader } from '../../triplog/upload/tripUploader';
+import type { CanWheelSpeed } from '../../vehicle/can/canWheelSpeed';
+import type { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
+import type { SensorService } from '../../vehicle/sensors/service';
+import type { NavigatorService } from '../position/navigatorService';
+import type { OnTheWay } from '../position/onTheWay';
+import type { PuckFeeder } from '../position/puck/puckFeeder';
+import type { RouteDestination, RouteSnapshot, RouteStop } from '../routing/routeSnapshot';
+
+/** The services that run as long as the app does. */
+export interface AppRuntime extends Pick<CanWheelSpeed, 'canAuto' | 'canDiscovery' | 'canProbation'> {
+  link: VehicleLinkCore;
+  sensors: SensorService;
+  recorder: TripRecorder;
+  /** Null in builds without a server for trip files. */
+  uploader: TripUploader | null;
+  position: NavigatorService;
+  puckFeed: PuckFeeder;
+  routes: Routes;
+  onTheWay: OnTheWay;
+  /** The same object until a setting changes. */
+  getDevSettings: () => DevSettings;
+  setDevSettings(patch: Partial<DevSettings>): void;
+  subscribeDevSettings: (listener: () => void) => Unsubscribe;
+  /** Whether a car's screen shows the map, which keeps the services at work while the phone's own is dark. */
+  setCarScreen(on: boolean): void;
+}
+
+export interface Routes {
+  getSnapshot: () => RouteSnapshot | null;
+  subscribe: (listener: () => void) => Unsubscribe;
+  start(destination: RouteDestination, options?: { stops?: readonly RouteStop[] }): void;
+  stop(): void;
+  chooseAlternative(index: number): void;
+}
+
+export interface DevSettings {
+  showEmulators: boolean;
+  showParticles: boolean;
+  outageButton: boolean;
+  phoneOnly: boolean;
+  wheelSpeed: boolean;
+  wheelYaw: boolean;
+  carReports: boolean;
+  rpmPeriodS: number;
+  positionShare: boolean;
+}
+
+type Built = { runtime: AppRuntime } | { error: unknown };
+
+let build: (() => AppRuntime) | null = null;
+let built: Built | null = null;
+
+/**
+ * Names who builds the services, once they are asked for. Screens then know only this file, not all that the services
+ * are made of, and a test or a page of its own can give them services of its own.
+ */
+export function provideRuntime(builder: () => AppRuntime): void {
+  build = builder;
+  built = null;
+}
+
+/** Builds the services on the first call. All callers share them. */
+export function getRuntime(): AppRuntime {
+  if (!build) throw new Error('Nobody provides the services: call provideRuntime first.');
+  built ??= attempt(build);
+  // Some services may have started before the failure: another try would start them twice.
+  if ('error' in built) throw built.error;
+  return built.runtime;
+}
+
+function attempt(builder: () => AppRuntime): Built {
+  try {
+    return { runtime: builder() };
+  } catch (error) {
+    return { error };
+  }
+}
