@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { MapDownload } from '../../services/offline-map/downloadJob';
-import { cancelDownload, pauseDownload, resumeDownload } from '../../services/offline-map/mapDownload';
+import { cancelDownload, pauseDownload, resumeDownload } from '../../services/offline-map/offlineMaps';
 import { ScreenAction } from '../../theme/buttons';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';

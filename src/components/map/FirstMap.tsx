@@ -5,9 +5,13 @@ import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { useInsets } from '../../platform/display';
 import { currentDownloadNetwork, onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
-import { setDownloadNetwork } from '../../services/offline-map/mapDownload';
-import { type MapPacksState, useMapPacks } from '../../services/offline-map/mapPackStore';
-import { plannedBytes } from '../../services/offline-map/planDownload';
+import type { MapPacksState } from '../../services/offline-map/mapPackStore';
+import {
+  offlineMaps,
+  plannedBytes,
+  setDownloadNetwork,
+  useMapPacks,
+} from '../../services/offline-map/offlineMaps';
 import { ScreenAction } from '../../theme/buttons';
 import { PanelMaxWidth } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
@@ -25,7 +29,7 @@ export function FirstMap() {
   useEffect(() => {
     setDownloadNetwork({ current: currentDownloadNetwork, subscribe: onDownloadNetwork });
     // The first report comes at once; later ones try again where a lost network was in the way.
-    return onDownloadNetwork(network => void bringFirstMap({ network }));
+    return onDownloadNetwork(network => void bringFirstMap(offlineMaps, { network }));
   }, []);
 
   const region = firstRegion(packs);
@@ -48,7 +52,7 @@ export function FirstMap() {
   );
 }
 
-const start = () => void bringFirstMap({ byDriver: true });
+const start = () => void bringFirstMap(offlineMaps, { byDriver: true });
 
 function Failure({ packs }: { packs: MapPacksState }) {
   const { t } = useT();

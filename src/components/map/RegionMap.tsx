@@ -4,7 +4,7 @@ import { finishStyle } from '../../config/mapFinish';
 import { useT } from '../../i18n/provider';
 import { useColorScheme } from '../../platform/display';
 import { MapCamera, MapView } from '../../platform/map';
-import { useMapPacks } from '../../services/offline-map/mapPackStore';
+import { useMapPacks } from '../../services/offline-map/offlineMaps';
 import { usePalette } from '../../theme/palette';
 import { type ActiveRegion, readActiveRegion } from './activeRegion';
 import { FirstMap } from './FirstMap';

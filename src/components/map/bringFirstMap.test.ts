@@ -1,24 +1,28 @@
 import { expect, it } from 'vitest';
 import { startApp } from '../../services/offline-map/testing/app';
 import { contents, makeRelease } from '../../services/offline-map/testing/mapServer';
+import { bringFirstMap } from './bringFirstMap';
 
 const RELEASE = await makeRelease(contents('2026-01-01', { odesa: { tiles: 'a' }, lviv: { tiles: 'b' } }));
 
-async function start() {
-  const app = await startApp();
-  const { bringFirstMap } = await import('./bringFirstMap');
-  return { ...app, bringFirstMap, active: () => app.maps.getMapPacks().installed.active };
+function start() {
+  const app = startApp();
+  return {
+    ...app,
+    bringFirstMap: (when: Parameters<typeof bringFirstMap>[1]) => bringFirstMap(app.offlineMaps, when),
+    active: () => app.maps.getMapPacks().installed.active,
+  };
 }
 
 it('brings the first region as soon as there is a network, and by itself only where that is free', async () => {
-  const free = await start();
+  const free = start();
   await free.bringFirstMap({ network: 'none' });
   expect(free.maps.getMapPacks().catalogError).toContain('no connection');
   free.publish(RELEASE);
   await free.bringFirstMap({ network: 'unmetered' });
   expect(free.active()).toBe('odesa');
 
-  const metered = await start();
+  const metered = start();
   metered.publish(RELEASE);
   await metered.bringFirstMap({ network: 'metered' });
   expect(metered.active()).toBeNull();
@@ -27,7 +31,7 @@ it('brings the first region as soon as there is a network, and by itself only wh
 });
 
 it('leaves a cancelled download to the driver', async () => {
-  const { bringFirstMap, maps, publish, active } = await start();
+  const { bringFirstMap, maps, publish, active } = start();
   publish(RELEASE);
   maps.subscribeMapPacks(() => maps.getMapPacks().download && maps.cancelDownload());
   await bringFirstMap({ network: 'unmetered' });

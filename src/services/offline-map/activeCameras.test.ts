@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import * as files from '../../platform/files.memory';
-import { activeCameras } from './activeCameras';
 import { packFile } from './installedMaps';
+import { activeCameras } from './offlineMaps';
 
 const release = (fingerprint: string) => ({
   common: { osm_date: '', fingerprint },

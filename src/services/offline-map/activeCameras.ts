@@ -3,25 +3,28 @@ import { CameraIndex } from '../../nav/speed/cameras/cameraIndex';
 import { parseCameras } from '../../nav/speed/cameras/camerasFile';
 import * as files from '../../platform/files';
 import { activeCamerasFile, commonKey } from './activeFiles';
+import { HeldRelease } from './heldRelease';
 import type { InstalledMaps } from './installedMaps';
-import { getMapPacks } from './mapPackStore';
+import type { MapPackStore } from './mapPackStore';
 
-let cached: InstalledCameras | null = null;
-/** Not tried again until other common files are installed. */
-let failedKey: string | null = null;
+export class ActiveCameras {
+  private readonly held = new HeldRelease<InstalledCameras>();
 
-/** The speed cameras of the installed maps, or null without any. They stay the same object until the release changes. */
-export function activeCameras(installed: InstalledMaps = getMapPacks().installed): InstalledCameras | null {
-  const key = commonKey(installed);
-  if (key === null || key === failedKey) return null;
-  if (cached?.key === key) return cached;
-  cached = null;
+  constructor(private readonly packs: MapPackStore) {}
+
+  /** The speed cameras of the installed maps, or null without any. They stay the same object until the release changes. */
+  readonly activeCameras = (installed = this.packs.getMapPacks().installed): InstalledCameras | null => {
+    const key = commonKey(installed);
+    return this.held.of(key === null ? null : { key }, () => readCameras(installed));
+  };
+}
+
+function readCameras(installed: InstalledMaps): InstalledCameras | null {
   try {
     const active = activeCamerasFile(installed);
-    if (active) cached = { key, index: new CameraIndex(parseCameras(files.readText(active.file))) };
+    return active && { key: active.key, index: new CameraIndex(parseCameras(files.readText(active.file))) };
   } catch (error) {
     console.warn(`speed cameras: ${(error as Error).message}`);
+    return null;
   }
-  failedKey = cached ? null : key;
-  return cached;
 }

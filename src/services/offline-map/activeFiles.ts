@@ -13,11 +13,12 @@ import {
 
 // Each of these looks at the disk when it is called. Null means: do without that file.
 
-/** A file of the active region; region and checksum together name its release. */
+/** A file of the active region. */
 export interface ActiveFile {
   region: string;
   file: Uri;
-  md5: string;
+  /** Names one release of one region's file. */
+  key: string;
 }
 
 export function activeGraphFile(installed: InstalledMaps): ActiveFile | null {
@@ -37,7 +38,7 @@ function activeFile(
 ): ActiveFile | null {
   if (region === null || !entry) return null;
   const file = packFile(nameOf(region));
-  return files.exists(file) ? { region, file, md5: entry.md5 } : null;
+  return files.exists(file) ? { region, file, key: `${region}:${entry.md5}` } : null;
 }
 
 /** The map style as the pack brings it, with the addresses of its files filled in. Throws when it is damaged. */

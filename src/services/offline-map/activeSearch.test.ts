@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { demoSearch } from '../../../maps/demo';
 import * as files from '../../platform/files.memory';
-import { activeSearchIndex } from './activeSearch';
 import { type InstalledMaps, packFile, searchName } from './installedMaps';
+import { activeSearchIndex } from './offlineMaps';
 
 const SEARCH = demoSearch();
 

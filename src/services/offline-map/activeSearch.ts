@@ -1,47 +1,45 @@
 import type { ByteSource } from '../../nav/mapmatch/graph/byteSource';
 import { SearchIndex } from '../../nav/search/searchIndex';
 import * as files from '../../platform/files';
-import { activeSearchFile } from './activeFiles';
-import type { InstalledMaps } from './installedMaps';
-import { getMapPacks } from './mapPackStore';
+import { type ActiveFile, activeSearchFile } from './activeFiles';
+import { HeldRelease } from './heldRelease';
+import type { MapPackStore } from './mapPackStore';
 import { fileHandleByteSource } from './roadGraphFile';
 
-let open: { key: string; index: SearchIndex; close(): void } | null = null;
-/** Not tried again until another release or region is active. */
-let failedKey: string | null = null;
-let isTidy = false;
+export class ActiveSearch {
+  private readonly held = new HeldRelease<OpenIndex>(({ close }) => close());
 
-/**
- * The search index of the active region, or null without one. It stays the same object until the region or its
- * release changes; then the old one is closed, so callers ask again each time and never keep it.
- */
-export function activeSearchIndex(installed: InstalledMaps = getMapPacks().installed): SearchIndex | null {
-  const active = activeSearchFile(installed);
-  const key = active && `${active.region}:${active.md5}`;
-  if (open && open.key === key) return open.index;
-  open?.close();
-  open = null;
-  if (!active || !key || key === failedKey) return null;
+  constructor(private readonly packs: MapPackStore) {}
 
+  /**
+   * The search index of the active region, or null without one. It stays the same object until the region or its
+   * release changes; then the old one is closed, so callers ask again each time and never keep it.
+   */
+  readonly activeSearchIndex = (installed = this.packs.getMapPacks().installed): SearchIndex | null =>
+    this.held.of(activeSearchFile(installed), openIndex)?.index ?? null;
+}
+
+interface OpenIndex {
+  index: SearchIndex;
+  close(): void;
+}
+
+function openIndex({ region, file }: ActiveFile): OpenIndex | null {
   let source: ByteSource | null = null;
   try {
-    source = fileHandleByteSource(active.file);
-    open = { key, index: new SearchIndex(source), close: source.close };
+    source = fileHandleByteSource(file);
+    const index = new SearchIndex(source);
+    removeEntranceFiles();
+    return { index, close: source.close };
   } catch (error) {
     source?.close();
-    failedKey = key;
-    console.warn(`search index ${active.region}: ${(error as Error).message}`);
+    console.warn(`search index ${region}: ${(error as Error).message}`);
     return null;
   }
-  failedKey = null;
-  removeEntranceFiles();
-  return open.index;
 }
 
 /** Earlier versions kept the entrances of buildings in files of their own, which nothing reads any more. */
 function removeEntranceFiles(): void {
-  if (isTidy) return;
-  isTidy = true;
   const folder = `${files.cacheUri}/entrances`;
   try {
     if (files.exists(folder)) files.remove(folder);

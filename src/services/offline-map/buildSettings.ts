@@ -18,8 +18,12 @@ export const PRIVACY_POLICY_URL = extraString('privacyPolicyUrl');
 export const UPDATES_ORIGIN = extraString('updatesOrigin');
 /** Where testers' trip logs go. */
 export const TRIP_UPLOAD_ORIGIN = extraString('tripUploadUrl');
+export const ALTSTORE_SOURCE_URL = altStoreSource(UPDATES_ORIGIN, STORE_BUILD);
+
 /** Lets AltStore install the app and its updates from our own server. */
-export const ALTSTORE_SOURCE_URL = STORE_BUILD || !UPDATES_ORIGIN ? null : `${UPDATES_ORIGIN}/altstore.json`;
+export function altStoreSource(origin: string | null, isStoreBuild: boolean): string | null {
+  return isStoreBuild || !origin ? null : `${origin}/altstore.json`;
+}
 
 /** The privacy policy in the user's language, where its server has it. */
 export function privacyPolicyUrl(language: string, url = PRIVACY_POLICY_URL): string | null {

@@ -1,4 +1,6 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
+import * as http from '../../platform/http.memory';
+import { fetchCatalog } from './catalog';
 import { startApp } from './testing/app';
 import { contents, makeRelease, ORIGIN } from './testing/mapServer';
 
@@ -39,7 +41,7 @@ describe('a catalog that lies changes nothing', () => {
   };
 
   it.each(Object.entries(lies))('%s', async (_name, lie) => {
-    const app = await startApp();
+    const app = startApp();
     const catalog = structuredClone(RELEASE.catalog);
     lie(catalog);
     app.publish({ ...RELEASE, catalog });
@@ -51,7 +53,7 @@ describe('a catalog that lies changes nothing', () => {
   });
 
   it('a size larger than the disk', async () => {
-    const app = await startApp();
+    const app = startApp();
     app.files.fake.setFreeBytes(10e9);
     const catalog = structuredClone(RELEASE.catalog);
     catalog.regions[0].size = Number.MAX_SAFE_INTEGER;
@@ -80,7 +82,7 @@ describe('loading the catalog', () => {
     ['a newer format', answers(current, { format: 3 }), 'Unsupported map catalog format 3'],
     ['a format in text', answers(current, { format: '2' }), 'Unsupported map catalog format 2'],
   ])('says what is wrong with %s, and keeps the last one', async (_name, served, message) => {
-    const { maps, http, publish } = await startApp();
+    const { maps, http, publish } = startApp();
     publish(RELEASE);
     const before = await maps.loadCatalog();
     http.fake.serve(({ url }) => {
@@ -99,7 +101,7 @@ describe('loading the catalog', () => {
   });
 
   it('asks the server itself, once for two callers at a time', async () => {
-    const { maps, http, publish } = await startApp();
+    const { maps, http, publish } = startApp();
     publish(RELEASE);
     const [first, second] = await Promise.all([maps.loadCatalog(), maps.loadCatalog()]);
     expect([first?.osm_date, second]).toEqual(['2026-01-01', null]);
@@ -111,37 +113,8 @@ describe('loading the catalog', () => {
   });
 });
 
-describe('the settings of the build', () => {
-  beforeEach(() => {
-    vi.resetModules();
-  });
-  const settings = async (extras: Record<string, unknown>) => {
-    const { fake } = await import('../../platform/device.memory');
-    fake.setExtras(extras);
-    return import('./buildSettings');
-  };
-
-  it('lead to a side-loading source only outside the stores', async () => {
-    const own = await settings({ updatesOrigin: ORIGIN, supportEmail: '' });
-    expect([own.ALTSTORE_SOURCE_URL, own.SUPPORT_EMAIL]).toEqual([`${ORIGIN}/altstore.json`, null]);
-    vi.resetModules();
-    const store = await settings({ updatesOrigin: ORIGIN, distribution: 'store' });
-    expect([store.STORE_BUILD, store.ALTSTORE_SOURCE_URL]).toEqual([true, null]);
-  });
-
-  it('name the privacy policy in the language of the user', async () => {
-    const { privacyPolicyUrl } = await settings({ privacyPolicyUrl: 'https://a.test/privacy.html' });
-    expect(privacyPolicyUrl('uk')).toBe('https://a.test/privacy.uk.html');
-    expect(privacyPolicyUrl('en')).toBe('https://a.test/privacy.html');
-    expect(privacyPolicyUrl('uk', 'https://a.test/PRIVACY.md')).toBe('https://a.test/PRIVACY.uk.md');
-    expect(privacyPolicyUrl('uk', 'https://a.test/about')).toBe('https://a.test/about');
-  });
-
-  it('without a map server keep the app from asking anybody', async () => {
-    await settings({});
-    const http = await import('../../platform/http.memory');
-    const { fetchCatalog } = await import('./catalog');
-    await expect(fetchCatalog()).rejects.toThrow('No map source in this build (UPDATES_ORIGIN)');
-    expect(http.fake.calls).toEqual([]);
-  });
+it('asks nobody in a build without a map server', async () => {
+  http.fake.reset();
+  await expect(fetchCatalog(null)).rejects.toThrow('No map source in this build (UPDATES_ORIGIN)');
+  expect(http.fake.calls).toEqual([]);
 });

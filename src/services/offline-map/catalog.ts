@@ -1,5 +1,4 @@
 import { get } from '../../platform/http';
-import { UPDATES_ORIGIN } from './buildSettings';
 import { checkCatalog } from './checkCatalog';
 
 /** A file of a release: its name on the server, its size and checksum. */
@@ -51,7 +50,7 @@ export class CatalogFormatError extends Error {
 }
 
 /** The catalog of the current release. What it says ends up in file names, so it is checked here and trusted afterwards. */
-export async function fetchCatalog(signal?: AbortSignal, origin = UPDATES_ORIGIN): Promise<MapCatalog> {
+export async function fetchCatalog(origin: string | null, signal?: AbortSignal): Promise<MapCatalog> {
   if (!origin) throw new Error('No map source in this build (UPDATES_ORIGIN)');
   const latest = await get(`${origin}/maps/latest.json`, { signal, headers: FRESH });
   if (latest.status === 404) throw new Error('No map release published yet');

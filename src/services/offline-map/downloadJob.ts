@@ -1,7 +1,6 @@
-import type { ResumeRecord, Transfer } from '../../platform/downloads';
+import type { ResumeRecord } from '../../platform/downloads';
 import { kvStore } from '../../platform/kvStore';
 import type { CatalogRegion } from './catalog';
-import type { DownloadNetworkKind } from './downloadNetwork';
 import type { CommonRelease } from './installedMaps';
 
 export interface MapJobFile {
@@ -35,6 +34,15 @@ export interface DownloadPlan {
 export interface MapDownloadJob extends DownloadPlan {
   /** Started by the app, so it uses no metered network and does not install during a drive. */
   auto: boolean;
+
+  // Written by `MapDownloads`, which starts and ends runs.
+  pausedByDriver?: boolean;
+  /** The driver resumed an automatic download by hand. */
+  anyNetwork?: boolean;
+  /** The app ended during a step in front: maybe because of it, so only the driver starts it again. */
+  checkEnded?: boolean;
+
+  // Written by the run under way, as are `index` and `done`.
   /** Of the paused transfer of the file at `index`. */
   resume?: ResumeRecord;
   /** Number of verified files. */
@@ -43,13 +51,8 @@ export interface MapDownloadJob extends DownloadPlan {
   checking?: string;
   /** The app was not in front all through that step, so the system may have ended it for reasons of its own. */
   checkingInBackground?: boolean;
-  /** The app ended during a step in front: maybe because of it, so only the driver starts it again. */
-  checkEnded?: boolean;
   /** All files are verified, and some may have taken their final places. */
   installing?: boolean;
-  pausedByDriver?: boolean;
-  /** The driver resumed an automatic download by hand. */
-  anyNetwork?: boolean;
 }
 
 /** What screens show of the download. */
@@ -67,20 +70,13 @@ export interface MapDownload {
   checkEnded?: true;
 }
 
-/** The download as this run of the app has it. */
-export const download = {
-  job: null as MapDownloadJob | null,
-  /** Raised by every start, resume and cancel: whoever finds it changed after a wait has lost the job. */
-  generation: 0,
-  transfer: null as Transfer | null,
-  /** Ends the small files that are under way. */
-  smallFiles: null as AbortController | null,
-  pauseWish: null as 'driver' | 'network' | null,
-  /** Null until the first report. */
-  network: null as DownloadNetworkKind | null,
-  /** The step that the last run of the app ended in, until it is reported. */
-  endedCheck: null as string | null,
-};
+export function shownDownload(
+  { region, total, auto }: MapDownloadJob,
+  phase: MapDownload['phase'],
+  bytes: number,
+): MapDownload {
+  return { region: region.region, phase, bytes, total, auto };
+}
 
 const KEY = 'map-download-job';
 
@@ -88,14 +84,14 @@ export function readJob(): MapDownloadJob | null {
   return kvStore.getJson(KEY);
 }
 
-export function saveJob(): void {
-  kvStore.setJson(KEY, download.job);
+export function saveJob(job: MapDownloadJob | null): void {
+  kvStore.setJson(KEY, job);
 }
 
 /** For the ways out of a failure, which a full disk must not block: then the next start finds an older state. */
-export function trySaveJob(): void {
+export function trySaveJob(job: MapDownloadJob | null): void {
   try {
-    saveJob();
+    saveJob(job);
   } catch (error) {
     console.warn('the map download is not saved', error);
   }

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { NetworkState } from '../../platform/network';
 import { fake } from '../../platform/network.memory';
 import { currentDownloadNetwork, isUnmetered, onDownloadNetwork, onNetworkChange } from './downloadNetwork';
@@ -25,12 +25,7 @@ it.each<[string, Partial<NetworkState>, string]>([
 });
 
 it('needs no network for maps that this very device serves', async () => {
-  const kindWith = async (updatesOrigin: string) => {
-    vi.resetModules();
-    (await import('../../platform/device.memory')).fake.setExtras({ updatesOrigin });
-    (await import('../../platform/network.memory')).fake.set({ connected: false });
-    return (await import('./downloadNetwork')).currentDownloadNetwork();
-  };
-  expect(await kindWith('http://localhost:8080')).toBe('unmetered');
-  expect(await kindWith('https://localhost.example')).toBe('none');
+  fake.set({ connected: false });
+  expect(await currentDownloadNetwork('http://localhost:8080')).toBe('unmetered');
+  expect(await currentDownloadNetwork('https://localhost.example')).toBe('none');
 });

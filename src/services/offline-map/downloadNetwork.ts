@@ -15,12 +15,14 @@ export function downloadNetwork(state: NetworkState): DownloadNetworkKind {
 }
 
 /** During development the maps come from this very device, which takes no network and costs nothing. */
-const SERVER_IS_HERE = /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/.test(UPDATES_ORIGIN ?? '');
+const isHere = (server: string | null) =>
+  /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/.test(server ?? '');
 
-const kindOf = (state: NetworkState) => (SERVER_IS_HERE ? 'unmetered' : downloadNetwork(state));
+const kindOf = (state: NetworkState, server = UPDATES_ORIGIN) =>
+  isHere(server) ? 'unmetered' : downloadNetwork(state);
 
-export async function currentDownloadNetwork(): Promise<DownloadNetworkKind> {
-  return kindOf(await getNetwork());
+export async function currentDownloadNetwork(server = UPDATES_ORIGIN): Promise<DownloadNetworkKind> {
+  return kindOf(await getNetwork(), server);
 }
 
 export async function isUnmetered(): Promise<boolean> {

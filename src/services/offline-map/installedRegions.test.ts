@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { InstalledMaps } from './installedMaps';
+import { makeFolder, writeText } from '../../platform/files.memory';
+import { type InstalledMaps, packFile } from './installedMaps';
 import { type App, startApp, until } from './testing/app';
 import { contents, makeRelease, type Release } from './testing/mapServer';
 
@@ -33,7 +34,7 @@ describe('an update', () => {
     downloads.fake.calls.splice(0).map(({ url }) => url.split('/').at(-1));
 
   it('fetches what changed, and keeps the rest', async () => {
-    const app = await startApp();
+    const app = startApp();
     const before = await install(app, await makeRelease(OLD), 'odesa', 'lviv');
     expect(before.active).toBe('lviv');
     requested(app);
@@ -69,7 +70,7 @@ describe('an update', () => {
   });
 
   it('is due when a file is lost, but not for a new order of the catalog', async () => {
-    const app = await startApp();
+    const app = startApp();
     const { maps } = app;
     await install(app, await makeRelease(OLD), 'lviv', 'odesa');
     const { installed, catalog } = maps.getMapPacks();
@@ -84,7 +85,7 @@ describe('an update', () => {
 });
 
 it('gives the map to the region installed first when the active one is removed', async () => {
-  const app = await startApp();
+  const app = startApp();
   const { maps } = app;
   await install(app, await makeRelease(OLD), 'lviv', 'kyiv', 'odesa');
   const active = () => maps.getMapPacks().installed.active;
@@ -102,18 +103,18 @@ it('gives the map to the region installed first when the active one is removed',
 
 describe('the active files', () => {
   const start = (record: string, files: string[] = []) => {
-    const before = (device: App['files']) => {
-      device.makeFolder(`${device.documentsUri}/maps/common`);
-      device.writeText(`${device.documentsUri}/maps/installed.json`, record);
-      for (const file of files) device.writeText(`${device.documentsUri}/maps/${file}`, '{}');
+    const before = () => {
+      makeFolder(packFile('common'));
+      writeText(packFile('installed.json'), record);
+      for (const file of files) writeText(packFile(file), '{}');
     };
     return startApp({ before });
   };
 
   it.each(['', '{"regions":{"ode', 'null', '{"active":"constructor"}'])(
     'are none with the record %s',
-    async record => {
-      const { maps } = await start(record);
+    record => {
+      const { maps } = start(record);
       const { installed } = maps.getMapPacks();
       expect(installed).toMatchObject({ common: null, regions: {} });
       const { readActiveStyle, activeGraphFile, activeSearchFile, activeCamerasFile, readActiveWorld } = maps;
@@ -122,9 +123,9 @@ describe('the active files', () => {
     },
   );
 
-  it('are found with the record of an early version', async () => {
+  it('are found with the record of an early version', () => {
     const record = { common: { osm_date: '2025-01-01' }, regions: { odesa: {} }, active: 'odesa' };
-    const { maps } = await start(JSON.stringify(record), [
+    const { maps } = start(JSON.stringify(record), [
       'common/style.json',
       'common/cameras.json',
       'odesa.pmtiles',

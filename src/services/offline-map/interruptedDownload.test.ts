@@ -25,7 +25,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   if (installed) return;
-  const app = await startApp();
+  const app = startApp();
   await begin(app, older);
   await until(() => !app.maps.getMapPacks().download);
   installed = app.keep();
@@ -71,7 +71,7 @@ function beforeFileCalls(app: App, run: (operation: string, call: number) => voi
 
 /** Starts the app again after an update was cut short, and lets the update come to its end. */
 async function goOn(kept: Kept, when: string): Promise<void> {
-  const app = await startApp({ kept });
+  const app = startApp({ kept });
   expectUsableRegion(app, `${when}, right after the restart`);
   app.publish(newer);
   const { maps } = app;
@@ -90,7 +90,7 @@ async function goOn(kept: Kept, when: string): Promise<void> {
 }
 
 it('survives the end of the app at any moment', { timeout: LONG_MS }, async () => {
-  const app = await startApp({ kept: installed });
+  const app = startApp({ kept: installed });
   const moments = new Map<string, Kept>();
   const rng = new Rng(8);
   beforeFileCalls(app, (operation, call) => {
@@ -110,7 +110,7 @@ it('survives the end of the app at any moment', { timeout: LONG_MS }, async () =
 });
 
 it('never takes an old file for a new one that got lost during the install', async () => {
-  const app = await startApp({ kept: installed });
+  const app = startApp({ kept: installed });
   let kept: Kept | undefined;
   app.maps.onMapDownloadStep(step => {
     if (step === 'install') kept = app.keep();
@@ -119,7 +119,7 @@ it('never takes an old file for a new one that got lost during the install', asy
   await until(() => kept !== undefined);
   kept!.files.delete('/documents/maps/odesa.graph.bin.part');
 
-  const later = await startApp({ kept });
+  const later = startApp({ kept });
   void later.maps.resumeDownload();
   await until(() => !later.maps.getMapPacks().download);
   expect(later.maps.getMapPacks().downloadError).toBe('odesa.graph.bin: checksum mismatch');
@@ -155,7 +155,7 @@ const FAULTS: Record<string, (app: App, rng: Rng) => void> = {
 it.each(Object.keys(FAULTS).flatMap(fault => [1, 2, 3, 4].map(seed => ({ fault, seed }))))(
   'survives $fault, seed $seed',
   async ({ fault, seed }) => {
-    const app = await startApp({ kept: installed });
+    const app = startApp({ kept: installed });
     app.publish(newer);
     await app.maps.loadCatalog();
     FAULTS[fault](app, new Rng(seed));

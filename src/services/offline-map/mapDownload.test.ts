@@ -20,7 +20,7 @@ afterEach(() => {
 
 /** The app with the release's catalog loaded. */
 async function withCatalog({ kept, offers = release }: { kept?: Kept; offers?: Release } = {}) {
-  const app = await startApp({ kept });
+  const app = startApp({ kept });
   app.publish(offers);
   await app.maps.loadCatalog();
   const reports: string[] = [];
@@ -154,8 +154,8 @@ it.each([
   [1, 'Not enough free space: 305 MB needed'],
 ])('starts only with 300 MB to spare: %i bytes too few', async (missing, message) => {
   const { maps, files, shown } = await withCatalog();
-  const { total } = maps.planJob(maps.getMapPacks().catalog!, release.catalog.regions[0]);
-  files.fake.setFreeBytes(total + 300_000_000 - missing);
+  const planned = maps.plannedBytes(maps.getMapPacks().catalog!, 'odesa');
+  files.fake.setFreeBytes(planned + 300_000_000 - missing);
   void maps.downloadRegion('odesa');
   expect(maps.getMapPacks().downloadError).toBe(message);
   expect(shown() === null).toBe(message !== null);

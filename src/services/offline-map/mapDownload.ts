@@ -1,14 +1,16 @@
 import { getAppState, onAppState } from '../../platform/appState';
 import { PlatformError, type Unsubscribe } from '../../platform/errors';
 import * as files from '../../platform/files';
-import { download, type MapDownload, type MapDownloadJob, trySaveJob } from './downloadJob';
+import { type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
-import { isPassing, mayTransfer, neededBytes, retryDelayMs } from './downloadRules';
+import { isPassing, mayTransfer, neededBytes, retryDelayMs, waitsForWifi } from './downloadRules';
 import { packFile } from './installedMaps';
+import type { InstalledRegions } from './installedRegions';
 import { removeJobFiles, removeLeftovers } from './installFiles';
-import { getMapPacks, setMapPacks, whenMapPacksBuilt } from './mapPackStore';
+import type { MapPackStore } from './mapPackStore';
 import { planJob } from './planDownload';
-import { runDownload, showDownload } from './runDownload';
+import type { LeftDownload } from './restoreDownload';
+import { DownloadRun } from './runDownload';
 
 export interface DownloadNetworkSource {
   current(): Promise<DownloadNetworkKind>;
@@ -25,193 +27,226 @@ export interface FailedDownload {
 
 type FailureReporter = (error: Error, details: FailedDownload) => void;
 
-let reportFailure: FailureReporter = () => {};
-let networkSource: DownloadNetworkSource | null = null;
-let leaveNetworkSource: Unsubscribe = () => {};
-let retryTimer: ReturnType<typeof setTimeout> | undefined;
-/** Automatic ones since the last run without a failure. */
-let retries = 0;
+/** The one map download: starts its runs, and ends them as the driver, the network and the app's state want it. */
+export class MapDownloads {
+  private job: MapDownloadJob | null;
+  /** Null while the job is paused. Whoever finds another one after a wait has lost the job. */
+  private run: DownloadRun | null = null;
+  /** The step that the last run of the app ended in, until it is reported. */
+  private endedCheck: string | null;
+  /** Null until the first report. */
+  private network: DownloadNetworkKind | null = null;
+  private networkSource: DownloadNetworkSource | null = null;
+  private leaveNetworkSource: Unsubscribe = () => {};
+  private readonly leaveAppState: Unsubscribe;
+  private retryTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Automatic ones since the last run without a failure. */
+  private retries = 0;
+  private noteStep: (text: string) => void = () => {};
+  private reportFailure: FailureReporter = () => {};
 
-/** Brings a region of the loaded catalog, or what is new of it. Does nothing while there is another download. */
-export async function downloadRegion(region: string, { auto = false } = {}): Promise<void> {
-  const { catalog, download: other } = getMapPacks();
-  const entry = catalog?.regions.find(offered => offered.region === region);
-  if (!catalog || !entry || other) return;
-  download.generation += 1;
-  const plan = planJob(catalog, entry);
-  if (plan.files.length === 0) return;
-
-  removeLeftovers();
-  const needed = neededBytes(plan.total);
-  if (files.freeBytes() < needed) {
-    const downloadError = `Not enough free space: ${Math.ceil(needed / 1e6)} MB needed`;
-    setMapPacks({ downloadError, downloadErrorKind: 'space' });
-    return;
+  constructor(
+    private readonly packs: MapPackStore,
+    private readonly regions: InstalledRegions,
+    left: LeftDownload | null,
+  ) {
+    this.job = left?.job ?? null;
+    this.endedCheck = left?.endedCheck ?? null;
+    this.leaveAppState = onAppState(state => this.followForeground(state === 'active'));
+    if (left?.shown.interrupted) this.scheduleRetry();
   }
-  download.job = { ...plan, auto };
-  showDownload('downloading', 0);
-  await runGuarded();
-}
 
-/** The driver pauses. Small files that are under way arrive first. */
-export function pauseDownload(): void {
-  const { job, shown } = underWay();
-  if (!job || shown?.phase !== 'downloading') return;
-  job.pausedByDriver = true;
-  pauseTransfer('driver');
-}
+  /** Brings a region of the loaded catalog, or what is new of it. Does nothing while there is another download. */
+  readonly downloadRegion = async (region: string, { auto = false } = {}): Promise<void> => {
+    const { installed, catalog, download: other } = this.packs.getMapPacks();
+    const entry = catalog?.regions.find(offered => offered.region === region);
+    if (!catalog || !entry || other) return;
+    const plan = planJob(installed, catalog, entry);
+    if (plan.files.length === 0) return;
 
-export async function resumeDownload({ byDriver = true } = {}): Promise<void> {
-  const { job, shown } = underWay();
-  if (!job || shown?.phase !== 'paused') return;
-  clearTimeout(retryTimer);
-  delete job.pausedByDriver;
-  delete job.checkEnded;
-  if (byDriver && job.auto) job.anyNetwork = true;
-  showDownload('downloading', shown.bytes);
-  download.generation += 1;
-  await runGuarded();
-}
-
-/** Ends the download and deletes what it fetched. */
-export function cancelDownload(): void {
-  underWay();
-  clearTimeout(retryTimer);
-  download.generation += 1;
-  download.transfer?.cancel();
-  download.smallFiles?.abort();
-  discard();
-}
-
-/** The download follows this network from now on. */
-export function setDownloadNetwork(source: DownloadNetworkSource): void {
-  leaveNetworkSource();
-  networkSource = source;
-  leaveNetworkSource = source.subscribe(takeNetwork);
-  source.current().then(takeNetwork, () => {});
-}
-
-/** Receives every failure, and at once a check during which the app ended. */
-export function onMapDownloadFailed(reporter: FailureReporter): void {
-  reportFailure = reporter;
-  const { job } = underWay();
-  const { endedCheck } = download;
-  if (job && endedCheck) {
-    report(new Error(`The app ended while checking the map: ${endedCheck}`), job, endedCheck);
-  }
-  download.endedCheck = null;
-}
-
-/** The state comes first: its first reading takes up what the last run of the app left. */
-function underWay(): { job: MapDownloadJob | null; shown: MapDownload | null } {
-  const { download: shown } = getMapPacks();
-  return { job: download.job, shown };
-}
-
-async function runGuarded(): Promise<void> {
-  const { generation } = download;
-  try {
-    const end = await runDownload(generation);
-    if (end === 'lost') return;
-    retries = 0;
-    // The network may have come back while the last files were still arriving.
-    if (download.pauseWish === 'network') followNetwork();
-  } catch (error) {
-    if (download.generation === generation && download.job) fail(error as Error, download.job);
-  }
-}
-
-function fail(error: Error, job: MapDownloadJob): void {
-  const file = job.files[job.index];
-  if (!isPassing(error, job)) {
-    report(error, job, file?.label ?? 'verify');
-    discard(error);
-    return;
-  }
-  if (retries === 0) report(error, job, file.label);
-  download.transfer = null;
-  delete job.resume;
-  trySaveJob();
-  const arrived = Math.min(files.sizeOf(packFile(file.dest)) ?? 0, file.size);
-  // The driver's wish to pause holds, whatever ended the run.
-  const interrupted = download.pauseWish !== 'driver';
-  showDownload('paused', job.done + arrived, interrupted);
-  if (interrupted) scheduleRetry();
-}
-
-function report(error: Error, { region, index, files }: MapDownloadJob, file: string): void {
-  reportFailure(error, { region: region.region, file, index, files: files.length });
-}
-
-/** Forgets the job first: a job whose files are gone would only fail at the next start. */
-function discard(error?: Error): void {
-  const { job } = download;
-  download.transfer = null;
-  download.job = null;
-  trySaveJob();
-  try {
-    if (job) removeJobFiles(job, getMapPacks().installed);
-  } catch (problem) {
-    // The next download removes them.
-    console.warn('parts of a map stay on the disk', problem);
-  }
-  setMapPacks({
-    download: null,
-    downloadError: error?.message ?? null,
-    downloadErrorKind: error ? (error instanceof PlatformError ? error.kind : 'failed') : null,
-  });
-}
-
-/** Out of the foreground nothing is tried again; the return to it takes over. */
-function scheduleRetry(): void {
-  clearTimeout(retryTimer);
-  const delay = retryDelayMs(retries);
-  if (delay === undefined || getAppState() !== 'active') return;
-  retryTimer = setTimeout(() => {
-    retries += 1;
-    const { job, shown } = underWay();
-    if (job && shown?.interrupted && mayTransfer(job, download.network)) {
-      void resumeDownload({ byDriver: false });
+    removeLeftovers();
+    const needed = neededBytes(plan.total);
+    if (files.freeBytes() < needed) {
+      const downloadError = `Not enough free space: ${Math.ceil(needed / 1e6)} MB needed`;
+      this.packs.showDownload({ downloadError, downloadErrorKind: 'space' });
+      return;
     }
-  }, delay);
-}
+    this.job = { ...plan, auto };
+    await this.goOn(this.job, 0);
+  };
 
-function takeNetwork(kind: DownloadNetworkKind): void {
-  download.network = kind;
-  followNetwork();
-}
+  /** The driver pauses. Small files that are under way arrive first. */
+  readonly pauseDownload = (): void => {
+    const { job } = this;
+    if (!job || this.shown?.phase !== 'downloading') return;
+    job.pausedByDriver = true;
+    this.run?.pause('driver');
+  };
 
-/** Pauses without a fitting network and goes on with one. What the driver paused stays paused. */
-function followNetwork(): void {
-  const { job, shown } = underWay();
-  if (!job || !shown) return;
-  const allowed = mayTransfer(job, download.network);
-  if (shown.phase === 'downloading' && !allowed) pauseTransfer('network');
-  if (shown.phase !== 'paused' || !shown.interrupted) return;
-  if (allowed && getAppState() === 'active') {
-    retries = 0;
-    void resumeDownload({ byDriver: false });
-  } else showDownload('paused', shown.bytes, true);
-}
+  readonly resumeDownload = async ({ byDriver = true } = {}): Promise<void> => {
+    const { job, shown } = this;
+    if (!job || shown?.phase !== 'paused') return;
+    clearTimeout(this.retryTimer);
+    delete job.pausedByDriver;
+    delete job.checkEnded;
+    if (byDriver && job.auto) job.anyNetwork = true;
+    await this.goOn(job, shown.bytes);
+  };
 
-function pauseTransfer(by: 'driver' | 'network'): void {
-  if (download.pauseWish !== 'driver') download.pauseWish = by;
-  if (download.transfer?.state === 'active') download.transfer.pause();
-}
+  /** Ends the download and deletes what it fetched. */
+  readonly cancelDownload = (): void => {
+    clearTimeout(this.retryTimer);
+    this.endRun();
+    this.discard();
+  };
 
-function followForeground(isInFront: boolean): void {
-  const { job } = download;
-  if (!isInFront) {
-    if (!job?.checking || job.checkingInBackground) return;
-    job.checkingInBackground = true;
-    trySaveJob();
-  } else if (getMapPacks().download) {
-    const asked = networkSource?.current().then(takeNetwork, followNetwork);
-    if (!asked) followNetwork();
+  /** The download follows this network from now on. */
+  readonly setDownloadNetwork = (source: DownloadNetworkSource): void => {
+    this.leaveNetworkSource();
+    this.networkSource = source;
+    this.leaveNetworkSource = source.subscribe(this.takeNetwork);
+    source.current().then(this.takeNetwork, () => {});
+  };
+
+  /** Receives a line for every step of a download. */
+  readonly onMapDownloadStep = (reporter: (text: string) => void): void => {
+    this.noteStep = reporter;
+  };
+
+  /** Receives every failure, and at once a check during which the app ended. */
+  readonly onMapDownloadFailed = (reporter: FailureReporter): void => {
+    this.reportFailure = reporter;
+    const { job, endedCheck } = this;
+    if (job && endedCheck) {
+      this.report(new Error(`The app ended while checking the map: ${endedCheck}`), job, endedCheck);
+    }
+    this.endedCheck = null;
+  };
+
+  /** Stops where it is, as when the app ends: the next start takes it up. */
+  close(): void {
+    clearTimeout(this.retryTimer);
+    this.leaveAppState();
+    this.leaveNetworkSource();
+    this.endRun();
+  }
+
+  private get shown() {
+    return this.packs.getMapPacks().download;
+  }
+
+  private async goOn(job: MapDownloadJob, bytes: number): Promise<void> {
+    const run = new DownloadRun(job, this.packs, this.regions, text => this.noteStep(text));
+    this.run = run;
+    this.packs.showDownload({ download: shownDownload(job, 'downloading', bytes) });
+    try {
+      const isInstalled = await run.toEnd();
+      if (this.run !== run) return;
+      this.run = null;
+      this.retries = 0;
+      if (isInstalled) this.forget();
+      else this.showPaused(job, Math.max(job.done, this.shown?.bytes ?? 0), run.pauseWish === 'network');
+      // The network may have come back while the last files were still arriving.
+      if (run.pauseWish === 'network') this.followNetwork();
+    } catch (error) {
+      if (this.run !== run) return;
+      this.run = null;
+      this.fail(error as Error, job, run.pauseWish === 'driver');
+    }
+  }
+
+  private endRun(): void {
+    this.run?.cancel();
+    this.run = null;
+  }
+
+  private showPaused(job: MapDownloadJob, bytes: number, interrupted: boolean): void {
+    const download = shownDownload(job, 'paused', bytes);
+    if (interrupted) download.interrupted = true;
+    if (interrupted && waitsForWifi(job, this.network)) download.wifi = true;
+    this.packs.showDownload({ download });
+  }
+
+  /** The driver's wish to pause holds, whatever ended the run. */
+  private fail(error: Error, job: MapDownloadJob, pausedByDriver: boolean): void {
+    const file = job.files[job.index];
+    if (!isPassing(error, job)) {
+      this.report(error, job, file?.label ?? 'verify');
+      this.discard(error);
+      return;
+    }
+    if (this.retries === 0) this.report(error, job, file.label);
+    trySaveJob(job);
+    const arrived = Math.min(files.sizeOf(packFile(file.dest)) ?? 0, file.size);
+    this.showPaused(job, job.done + arrived, !pausedByDriver);
+    if (!pausedByDriver) this.scheduleRetry();
+  }
+
+  private report(error: Error, { region, index, files }: MapDownloadJob, file: string): void {
+    this.reportFailure(error, { region: region.region, file, index, files: files.length });
+  }
+
+  private forget(): void {
+    this.job = null;
+    trySaveJob(null);
+    this.packs.showDownload({ download: null });
+  }
+
+  /** Forgets the job first: a job whose files are gone would only fail at the next start. */
+  private discard(error?: Error): void {
+    const { job } = this;
+    this.job = null;
+    trySaveJob(null);
+    try {
+      if (job) removeJobFiles(job, this.packs.getMapPacks().installed);
+    } catch (problem) {
+      // The next download removes them.
+      console.warn('parts of a map stay on the disk', problem);
+    }
+    this.packs.showDownload({
+      download: null,
+      downloadError: error?.message ?? null,
+      downloadErrorKind: error ? (error instanceof PlatformError ? error.kind : 'failed') : null,
+    });
+  }
+
+  /** Out of the foreground nothing is tried again; the return to it takes over. */
+  private scheduleRetry(): void {
+    clearTimeout(this.retryTimer);
+    const delay = retryDelayMs(this.retries);
+    if (delay === undefined || getAppState() !== 'active') return;
+    this.retryTimer = setTimeout(() => {
+      this.retries += 1;
+      const { job, shown } = this;
+      if (job && shown?.interrupted && mayTransfer(job, this.network)) {
+        void this.resumeDownload({ byDriver: false });
+      }
+    }, delay);
+  }
+
+  private readonly takeNetwork = (kind: DownloadNetworkKind): void => {
+    this.network = kind;
+    this.followNetwork();
+  };
+
+  /** Pauses without a fitting network and goes on with one. What the driver paused stays paused. */
+  private followNetwork(): void {
+    const { job, shown } = this;
+    if (!job || !shown) return;
+    const allowed = mayTransfer(job, this.network);
+    if (shown.phase === 'downloading' && !allowed) this.run?.pause('network');
+    if (shown.phase !== 'paused' || !shown.interrupted) return;
+    if (allowed && getAppState() === 'active') {
+      this.retries = 0;
+      void this.resumeDownload({ byDriver: false });
+    } else this.showPaused(job, shown.bytes, true);
+  }
+
+  private followForeground(isInFront: boolean): void {
+    if (!isInFront) this.run?.leaveFront();
+    else if (this.shown) {
+      const asked = this.networkSource?.current().then(this.takeNetwork, () => this.followNetwork());
+      if (!asked) this.followNetwork();
+    }
   }
 }
-
-onAppState(state => followForeground(state === 'active'));
-whenMapPacksBuilt(() => {
-  if (getMapPacks().download?.interrupted) scheduleRetry();
-});

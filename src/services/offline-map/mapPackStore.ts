@@ -1,10 +1,8 @@
-import { useSyncExternalStore } from 'react';
-import { Emitter } from '../../platform/emitter';
-import type { PlatformErrorKind, Unsubscribe } from '../../platform/errors';
+import type { PlatformErrorKind } from '../../platform/errors';
+import { type Observable, observable } from '../../platform/observable';
 import { CatalogFormatError, fetchCatalog, type MapCatalog } from './catalog';
 import type { MapDownload } from './downloadJob';
 import { type InstalledMaps, readInstalled, writeInstalled } from './installedMaps';
-import { restoreDownload } from './restoreDownload';
 
 /** Everything about the offline maps that screens show. Replaced whole on every change. */
 export interface MapPacksState {
@@ -25,61 +23,57 @@ export interface MapPacksState {
   downloadErrorKind: PlatformErrorKind | null;
 }
 
-const changed = new Emitter();
-const built = new Emitter();
-let state: MapPacksState | null = null;
+type DownloadState = Pick<MapPacksState, 'download' | 'downloadError' | 'downloadErrorKind'>;
 
-/** The first call reads what is on the disk; from then on the state in memory is the truth. */
-export function getMapPacks(): MapPacksState {
-  if (!state) {
-    state = {
+/** Reads the record of installed maps once; from then on the state in memory is the truth. */
+export class MapPackStore {
+  private readonly state: Observable<MapPacksState>;
+  readonly getMapPacks: () => MapPacksState;
+  readonly subscribeMapPacks: Observable<MapPacksState>['subscribe'];
+  readonly useMapPacks: () => MapPacksState;
+
+  constructor(
+    private readonly origin: string | null,
+    download: MapDownload | null,
+  ) {
+    this.state = observable<MapPacksState>({
       installed: readInstalled(),
       ...{ catalog: null, catalogAt: null, catalogLoading: false, catalogError: null, catalogTooNew: false },
-      ...{ download: restoreDownload(), downloadError: null, downloadErrorKind: null },
-    };
-    built.emit();
-  }
-  return state;
-}
-
-export function subscribeMapPacks(listener: () => void): Unsubscribe {
-  return changed.on(listener);
-}
-
-export function useMapPacks(): MapPacksState {
-  return useSyncExternalStore(subscribeMapPacks, getMapPacks, getMapPacks);
-}
-
-/** Runs when the state is first read, and so right after the app's start. */
-export function whenMapPacksBuilt(run: () => void): void {
-  if (state) run();
-  else built.on(run);
-}
-
-export function setMapPacks(change: Partial<MapPacksState>): void {
-  state = { ...getMapPacks(), ...change };
-  changed.emit();
-}
-
-export function saveInstalled(installed: InstalledMaps): void {
-  writeInstalled(installed);
-  setMapPacks({ installed });
-}
-
-/** Null: it failed, and the state says why, or a load is under way already. */
-export async function loadCatalog(): Promise<MapCatalog | null> {
-  if (getMapPacks().catalogLoading) return null;
-  setMapPacks({ catalogLoading: true, catalogError: null });
-  try {
-    const catalog = await fetchCatalog();
-    setMapPacks({ catalog, catalogAt: Date.now(), catalogLoading: false, catalogTooNew: false });
-    return catalog;
-  } catch (error) {
-    setMapPacks({
-      catalogLoading: false,
-      catalogError: (error as Error).message,
-      catalogTooNew: error instanceof CatalogFormatError,
+      ...{ download, downloadError: null, downloadErrorKind: null },
     });
-    return null;
+    this.getMapPacks = this.state.get;
+    this.subscribeMapPacks = this.state.subscribe;
+    this.useMapPacks = this.state.useValue;
+  }
+
+  saveInstalled(installed: InstalledMaps): void {
+    writeInstalled(installed);
+    this.change({ installed });
+  }
+
+  showDownload(change: Partial<DownloadState>): void {
+    this.change(change);
+  }
+
+  /** Null: it failed, and the state says why, or a load is under way already. */
+  readonly loadCatalog = async (): Promise<MapCatalog | null> => {
+    if (this.getMapPacks().catalogLoading) return null;
+    this.change({ catalogLoading: true, catalogError: null });
+    try {
+      const catalog = await fetchCatalog(this.origin);
+      this.change({ catalog, catalogAt: Date.now(), catalogLoading: false, catalogTooNew: false });
+      return catalog;
+    } catch (error) {
+      this.change({
+        catalogLoading: false,
+        catalogError: (error as Error).message,
+        catalogTooNew: error instanceof CatalogFormatError,
+      });
+      return null;
+    }
+  };
+
+  private change(change: Partial<MapPacksState>): void {
+    this.state.set({ ...this.state.get(), ...change });
   }
 }

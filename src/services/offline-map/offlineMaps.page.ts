@@ -4,11 +4,9 @@ import { start } from '../../platform/start';
 
 const load = async () => ({
   files,
-  ...(await import('./mapPackStore')),
   ...(await import('./releases')),
   ...(await import('./activeFiles')),
-  ...(await import('./mapDownload')),
-  ...(await import('./roadGraphFile')),
+  ...(await import('./offlineMaps')),
 });
 
 declare global {

@@ -1,12 +1,10 @@
 import { assetUrl, type CatalogAsset, type CatalogRegion, type MapCatalog } from './catalog';
 import type { DownloadPlan, MapJobFile } from './downloadJob';
-import { COMMON_STAGING, graphName, PART, searchName, tilesName } from './installedMaps';
-import { getMapPacks } from './mapPackStore';
+import { COMMON_STAGING, graphName, type InstalledMaps, PART, searchName, tilesName } from './installedMaps';
 import { commonCurrent, commonFingerprint, graphCurrent, searchCurrent, tilesCurrent } from './releases';
 
 /** Lists what differs between the installed maps and the catalog. */
-export function planJob(catalog: MapCatalog, region: CatalogRegion): DownloadPlan {
-  const { installed } = getMapPacks();
+export function planJob(installed: InstalledMaps, catalog: MapCatalog, region: CatalogRegion): DownloadPlan {
   const { osm_date } = catalog;
   const id = region.region;
   const common = !commonCurrent(installed, catalog);
@@ -29,10 +27,4 @@ export function planJob(catalog: MapCatalog, region: CatalogRegion): DownloadPla
     ...{ tiles, graph, search, files },
     ...{ index: 0, done: 0, total: files.reduce((sum, { size }) => sum + size, 0) },
   };
-}
-
-/** The bytes that a download started now would fetch. */
-export function plannedBytes(catalog: MapCatalog, region: string): number {
-  const entry = catalog.regions.find(offered => offered.region === region);
-  return entry ? planJob(catalog, entry).total : 0;
 }

@@ -1,27 +1,34 @@
 import { kvStore } from '../../platform/kvStore';
-import { download, type MapDownload, type MapDownloadJob, readJob, trySaveJob } from './downloadJob';
+import { type MapDownload, type MapDownloadJob, readJob, shownDownload, trySaveJob } from './downloadJob';
 import { moveIntoPlace } from './installFiles';
 
-/** Takes up the download that the last run of the app left, paused. */
-export function restoreDownload(): MapDownload | null {
+/** The download that the last run of the app left, paused. */
+export interface LeftDownload {
+  job: MapDownloadJob;
+  shown: MapDownload;
+  /** The step in front that the app ended in, and maybe because of it. */
+  endedCheck: string | null;
+}
+
+export function restoreDownload(): LeftDownload | null {
   forgetOldFlag();
   const job = readJob();
-  download.job = job;
   if (!job) return null;
   // Before anybody looks for the active region's files: some may stand between their two names.
   if (job.installing) finishMoves(job);
-  if (job.checking) {
-    if (!job.checkingInBackground) {
-      download.endedCheck = job.checking;
-      job.checkEnded = true;
-    }
+  const { checking, checkingInBackground } = job;
+  const endedCheck = checking && !checkingInBackground ? checking : null;
+  if (endedCheck) job.checkEnded = true;
+  if (checking) {
     delete job.checking;
     delete job.checkingInBackground;
-    trySaveJob();
+    trySaveJob(job);
   }
+  return { job, shown: shownAfterStart(job), endedCheck };
+}
 
-  const { region, done, total, auto } = job;
-  const shown: MapDownload = { region: region.region, phase: 'paused', bytes: done, total, auto };
+function shownAfterStart(job: MapDownloadJob): MapDownload {
+  const shown = shownDownload(job, 'paused', job.done);
   if (job.checkEnded) return { ...shown, checkEnded: true };
   const interrupted = job.index === job.files.length || !job.pausedByDriver;
   return interrupted ? { ...shown, interrupted } : shown;

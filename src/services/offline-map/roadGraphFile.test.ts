@@ -3,8 +3,8 @@ import { drawnGraph } from '../../../maps/graph/drawn';
 import * as files from '../../platform/files.memory';
 import { fake, makeFolder, openRead, writeText } from '../../platform/files.memory';
 import { packFile } from './installedMaps';
-import { saveInstalled } from './mapPackStore';
-import { activeRoadGraph, fileHandleByteSource, openActiveRoadGraph } from './roadGraphFile';
+import { activeRoadGraph, offlineMaps, openActiveRoadGraph } from './offlineMaps';
+import { fileHandleByteSource } from './roadGraphFile';
 
 const GRAPH = packFile('odesa.graph.bin');
 
@@ -22,7 +22,7 @@ function release(md5: string, content: Uint8Array): void {
   file.write(content);
   file.close();
   const region = { region: 'odesa', name: { uk: '', en: '' }, osm_date: '', size: 0 };
-  saveInstalled({
+  offlineMaps.packs.saveInstalled({
     common: null,
     regions: { odesa: { ...region, bounds: [22, 44, 40, 52], graph: { size: 0, md5 } } },
     active: 'odesa',

@@ -4,8 +4,9 @@ import { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
 import type { Unsubscribe, Uri } from '../../platform/errors';
 import * as files from '../../platform/files';
 import { type ActiveFile, activeGraphFile } from './activeFiles';
-import { installedRegion } from './installedMaps';
-import { getMapPacks, subscribeMapPacks } from './mapPackStore';
+import { HeldRelease } from './heldRelease';
+import { type InstalledMaps, type InstalledRegion, installedRegion } from './installedMaps';
+import type { MapPackStore } from './mapPackStore';
 
 /** An open road graph of the active region. */
 export interface RoadGraphEntry {
@@ -36,42 +37,42 @@ export function fileHandleByteSource(file: Uri): ByteSource {
   };
 }
 
-let shared: SharedRoadGraph | null = null;
-/** Not tried again until another release or region is active. */
-let failedKey: string | null = null;
+/** The road graph of the active region, for all who follow it. */
+export class ActiveRoadGraph {
+  private readonly held = new HeldRelease<SharedRoadGraph>(({ close }) => close());
 
-/** One open graph for all who follow the active region. It belongs to nobody: never close it. */
-export const activeRoadGraph = {
-  current(): SharedRoadGraph | null {
-    const active = activeGraphFile(getMapPacks().installed);
-    const key = active && keyOf(active);
-    if (shared && shared.key === key) return shared;
-    shared?.close();
-    shared = null;
-    if (!active || key === failedKey) return null;
-    shared = open(active);
-    failedKey = shared ? null : key;
-    return shared;
-  },
+  constructor(private readonly packs: MapPackStore) {}
+
+  /** One open graph, which belongs to nobody: never close it. */
+  readonly current = (): SharedRoadGraph | null => {
+    const { installed } = this.packs.getMapPacks();
+    return this.held.of(activeGraphFile(installed), active => openGraph(active, installed));
+  };
+
   /** After each report `current` may give another graph. */
-  subscribe: (listener: () => void): Unsubscribe => subscribeMapPacks(listener),
-};
+  readonly subscribe = (listener: () => void): Unsubscribe => this.packs.subscribeMapPacks(listener);
 
-/** A graph with a tile cache of its own, which the caller closes. */
-export function openActiveRoadGraph(cacheTiles: number): RoadGraphEntry | null {
-  const active = activeGraphFile(getMapPacks().installed);
-  return active && open(active, cacheTiles);
+  /** A graph with a tile cache of its own, which the caller closes. */
+  readonly openActiveRoadGraph = (cacheTiles: number): RoadGraphEntry | null => {
+    const { installed } = this.packs.getMapPacks();
+    const active = activeGraphFile(installed);
+    return active && openGraph(active, installed, cacheTiles);
+  };
 }
 
-function open(active: ActiveFile, cacheTiles?: number): SharedRoadGraph | null {
-  const { region, file } = active;
+function openGraph(
+  active: ActiveFile,
+  installed: InstalledMaps,
+  cacheTiles?: number,
+): SharedRoadGraph | null {
+  const { key, region, file } = active;
   let source: ByteSource | null = null;
   try {
     source = fileHandleByteSource(file);
-    const centre = centreOf(region);
+    const centre = centreOf(installedRegion(installed, region)!);
     const graph = new TiledRoadGraph(source, new LocalFrame(centre), { cacheTiles });
     const close = source.close;
-    return { key: keyOf(active), region, graph, close, file: { path: files.pathOf(file), centre } };
+    return { key, region, graph, close, file: { path: files.pathOf(file), centre } };
   } catch (error) {
     source?.close();
     console.warn(`road graph ${region}: ${(error as Error).message}`);
@@ -79,9 +80,6 @@ function open(active: ActiveFile, cacheTiles?: number): SharedRoadGraph | null {
   }
 }
 
-const keyOf = ({ region, md5 }: ActiveFile) => `${region}:${md5}`;
-
-function centreOf(region: string): { lat: number; lon: number } {
-  const [west, south, east, north] = installedRegion(getMapPacks().installed, region)!.bounds;
+function centreOf({ bounds: [west, south, east, north] }: InstalledRegion): { lat: number; lon: number } {
   return { lat: (south + north) / 2, lon: (west + east) / 2 };
 }

@@ -1,4 +1,12 @@
 import { vi } from 'vitest';
+import * as appState from '../../../platform/appState.memory';
+import * as downloads from '../../../platform/downloads.memory';
+import * as files from '../../../platform/files.memory';
+import * as http from '../../../platform/http.memory';
+import * as keyValue from '../../../platform/keyValue.memory';
+import * as activeFiles from '../activeFiles';
+import { OfflineMaps } from '../offlineMaps';
+import * as releases from '../releases';
 import { ORIGIN, type Release } from './mapServer';
 
 /** What is left of the app when it ends: its files by path, and its stored texts by key. */
@@ -9,70 +17,58 @@ export interface Kept {
 
 const NOTHING: Kept = { files: new Map(), texts: new Map() };
 
-export type App = Awaited<ReturnType<typeof startApp>>;
+const device = { appState, downloads, files, http, keyValue };
 
-/**
- * Starts the offline maps anew, on a device of their own with what an earlier run left. That run may go on
- * in its own world: nothing it still does is seen here, as if it had been killed.
- */
-export async function startApp({
-  kept = NOTHING,
-  before,
-}: {
-  kept?: Kept;
-  before?: (files: TwinFiles) => void;
-} = {}) {
-  vi.resetModules();
-  const device = {
-    files: await import('../../../platform/files.memory'),
-    downloads: await import('../../../platform/downloads.memory'),
-    http: await import('../../../platform/http.memory'),
-    keyValue: await import('../../../platform/keyValue.memory'),
-    appState: await import('../../../platform/appState.memory'),
-    build: await import('../../../platform/device.memory'),
-  };
-  device.build.fake.setExtras({ updatesOrigin: ORIGIN });
-  putBack(device.files, kept.files);
-  for (const [key, text] of kept.texts) device.keyValue.setText(key, text);
-  before?.(device.files);
+export type App = ReturnType<typeof startApp>;
 
-  const maps = {
-    ...(await import('../mapPackStore')),
-    ...(await import('../releases')),
-    ...(await import('../activeFiles')),
-    ...(await import('../installedRegions')),
-    ...(await import('../planDownload')),
-    ...(await import('../mapDownload')),
-    ...(await import('../runDownload')),
-  };
+let running: OfflineMaps | null = null;
+
+/** Ends the offline maps that run, and starts them anew on a device with nothing but what an earlier run left. */
+export function startApp({ kept = NOTHING, before }: { kept?: Kept; before?: () => void } = {}) {
+  running?.downloads.close();
+  for (const { fake } of Object.values(device)) fake.reset();
+  // A test may have listened in on the old list.
+  files.fake.calls = [];
+  for (const [path, bytes] of kept.files) {
+    files.store.makeFolder(path.slice(0, path.lastIndexOf('/')));
+    files.store.writeFile(path, bytes as Uint8Array<ArrayBuffer>);
+  }
+  for (const [key, text] of kept.texts) keyValue.setText(key, text);
+  before?.();
+
+  const offlineMaps = new OfflineMaps({ origin: ORIGIN });
+  running = offlineMaps;
+  const { packs, regions, downloads: download, plannedBytes } = offlineMaps;
   return {
     ...device,
-    maps,
+    offlineMaps,
+    /** What the rest of the app calls. */
+    maps: { ...releases, ...activeFiles, ...packs, ...regions, ...download, plannedBytes },
     /** Makes this the server's current release. */
-    publish({ catalog, files }: Release) {
+    publish({ catalog, files: assets }: Release) {
       const folder = `${ORIGIN}/maps/${catalog.osm_date}/`;
       const answers: Record<string, unknown> = {
         [`${ORIGIN}/maps/latest.json`]: { osm_date: catalog.osm_date },
         [`${folder}index.json`]: catalog,
       };
-      device.http.fake.serve(({ url }) =>
+      http.fake.serve(({ url }) =>
         url in answers ? { status: 200, body: JSON.stringify(answers[url]) } : { status: 404, body: '' },
       );
-      for (const [asset, bytes] of Object.entries(files)) {
-        device.downloads.fake.serve(folder + encodeURIComponent(asset), bytes);
+      for (const [asset, bytes] of Object.entries(assets)) {
+        downloads.fake.serve(folder + encodeURIComponent(asset), bytes);
       }
     },
     /** What would be left if the app ended now. */
     keep(): Kept {
-      const { fake, getText } = device.keyValue;
+      const { fake, getText } = keyValue;
       return {
-        files: filesIn(device.files.store, '/documents'),
+        files: filesIn('/documents'),
         texts: new Map(fake.keys().map(key => [key, getText(key)!])),
       };
     },
     /** The content of the map folder by path, the record left out. */
     mapFiles(): Record<string, string> {
-      const entries = [...filesIn(device.files.store, '/documents/maps')];
+      const entries = [...filesIn('/documents/maps')];
       const decoder = new TextDecoder();
       const texts = entries.map(([path, bytes]) => [
         path.slice('/documents/maps/'.length),
@@ -83,23 +79,15 @@ export async function startApp({
   };
 }
 
-type TwinFiles = typeof import('../../../platform/files.memory');
-
-function filesIn(store: TwinFiles['store'], folder: string, found = new Map<string, Uint8Array>()) {
+function filesIn(folder: string, found = new Map<string, Uint8Array>()) {
+  const { store } = files;
   if (!store.exists(folder)) return found;
   for (const { name, size } of store.list(folder)) {
     const path = `${folder}/${name}`;
-    if (size === null) filesIn(store, path, found);
+    if (size === null) filesIn(path, found);
     else found.set(path, store.readFile(path));
   }
   return found;
-}
-
-function putBack({ store }: TwinFiles, files: Kept['files']): void {
-  for (const [path, bytes] of files) {
-    store.makeFolder(path.slice(0, path.lastIndexOf('/')));
-    store.writeFile(path, bytes as Uint8Array<ArrayBuffer>);
-  }
 }
 
 /** Lets time pass, in steps that leave room for work outside the timers, until this holds. */

@@ -1,27 +1,21 @@
 import type { CatalogAsset } from './catalog';
 import type { MapDownloadJob } from './downloadJob';
-import { type InstalledFile, type InstalledRegion, installedRegion } from './installedMaps';
-import { activateWhenAllowed, installGate } from './installedRegions';
-import { moveIntoPlace, newTilesName, removeOldTiles } from './installFiles';
-import { getMapPacks, saveInstalled } from './mapPackStore';
+import {
+  type InstalledFile,
+  type InstalledMaps,
+  type InstalledRegion,
+  installedRegion,
+} from './installedMaps';
+import { newTilesName } from './installFiles';
 
-/** Puts verified files in place and records them. Cut short anywhere, it can run again. */
-export function install(job: MapDownloadJob): void {
-  moveIntoPlace(job);
-  const before = getMapPacks().installed;
+/** The record of installed maps once the job's files are in place. */
+export function withInstalled(before: InstalledMaps, job: MapDownloadJob, activates: boolean): InstalledMaps {
   const id = job.region.region;
-  const old = installedRegion(before, id);
-  // An update never changes which region is active.
-  const activates = !installedRegion(before, before.active) || (!old && installGate().allowed());
-  const installed = {
+  return {
     common: job.common ?? before.common,
-    regions: { ...before.regions, [id]: recordOf(job, old) },
+    regions: { ...before.regions, [id]: recordOf(job, installedRegion(before, id)) },
     active: activates ? id : before.active,
   };
-  saveInstalled(installed);
-  // Only now: until here the old record needed them.
-  removeOldTiles(id, installed);
-  if (!old && !activates) activateWhenAllowed(id);
 }
 
 /** What was not fetched stays as the old record has it; name and outline always come from the new catalog. */
