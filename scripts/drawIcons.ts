@@ -51,7 +51,7 @@ writeFileSync(
 /** Material Symbols by Google, Apache License 2.0. */
 export const ICON_BOX = ${box};
 
-export const ICON_SHAPES: Record<string, string> = {
+export const ICON_SHAPES = {
 ${shapes.join('')}};
 `,
 );

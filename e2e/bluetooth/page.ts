@@ -1,19 +1,15 @@
 // A page with nothing but the vehicle link, over the browser's real Web Bluetooth.
 
+import { memoryStore } from '../../src/platform/kvStore';
 import { vehicleLink } from '../../src/platform/modules/vehicleLink';
 import { NativeDiscovery } from '../../src/vehicle/adapters/discovery';
 import { NativeTransport } from '../../src/vehicle/adapters/nativeTransport';
 import { createClock } from '../../src/vehicle/clock';
 import { VehicleLinkCore } from '../../src/vehicle/link/vehicleLinkCore';
 
-const entries = new Map<string, string>();
-
 const link = new VehicleLinkCore({
   clock: createClock(vehicleLink.nowUs),
-  store: {
-    getJson: key => JSON.parse(entries.get(key) ?? 'null'),
-    setJson: (key, value) => void entries.set(key, JSON.stringify(value)),
-  },
+  store: memoryStore(),
   discovery: new NativeDiscovery(() => false),
   createTransport: ({ id, transport }, remembered) => new NativeTransport(id, transport, remembered),
 });

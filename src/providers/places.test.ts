@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { Place } from '../nav/search/place';
+import { memoryStore } from '../platform/kvStore';
 import { inBounds, PlacesStore } from './places';
 
 function place(title: string, northM = 0, id = title): Place {
@@ -7,12 +8,8 @@ function place(title: string, northM = 0, id = title): Place {
 }
 
 function openStore(stored = new Map<string, string>()) {
-  const store = {
-    getJson: <T>(key: string): T | null => JSON.parse(stored.get(key) ?? 'null'),
-    setJson: (key: string, value: unknown) => void stored.set(key, JSON.stringify(value)),
-  };
   let now = 0;
-  const places = new PlacesStore(store, () => ++now);
+  const places = new PlacesStore(memoryStore(stored), () => ++now);
   const titles = () => places.getSnapshot().saved.map(({ kind, title }) => `${kind} ${title}`);
   const recent = () => places.getSnapshot().recent.map(({ title }) => title);
   return { stored, places, titles, recent };

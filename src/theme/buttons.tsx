@@ -1,6 +1,7 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { FitGroup } from '../platform/controls';
-import { Icon, type IconName } from './icon';
+import type { IconName } from '../platform/icon';
+import { Icon } from './icon';
 import { Radius } from './measures';
 import { usePalette } from './palette';
 import { PressableFeedback } from './pressable';

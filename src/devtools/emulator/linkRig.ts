@@ -1,4 +1,4 @@
-import type { KvStore } from '../../platform/kvStore';
+import { memoryStore } from '../../platform/kvStore';
 import type { ScannedDevice } from '../../vehicle/adapters/discovery';
 import type { LinkTransport } from '../../vehicle/adapters/transport';
 import type { DeviceIdentity } from '../../vehicle/link/devices';
@@ -15,14 +15,10 @@ export function createLinkRig(
   entries = new Map<string, string>(),
 ) {
   const time = new SimulatedTime();
-  const store: KvStore = {
-    getJson: key => JSON.parse(entries.get(key) ?? 'null'),
-    setJson: (key, value) => void entries.set(key, JSON.stringify(value)),
-  };
   const link = new VehicleLinkCore({
     clock: time,
     nowMs: time.nowMs,
-    store,
+    store: memoryStore(entries),
     discovery: {
       start: onDevices => onDevices(devices.map(device => ({ ...device, lastSeenUs: time.nowUs() }))),
       stop() {},
@@ -41,7 +37,7 @@ export function createLinkRig(
   return {
     link,
     time,
-    store,
+    store: memoryStore(entries),
     /** What happened since the last call. */
     told: () => history.splice(0),
     /** The same of the CAN monitor, which is talkative. */

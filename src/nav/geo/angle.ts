@@ -1,5 +1,10 @@
 import { atan2, cos, sin } from './portableMath';
 
+export const RAD_PER_DEG = Math.PI / 180;
+
+/** For angles that people write down. */
+export const rad = (deg: number) => (deg * Math.PI) / 180;
+
 const FULL_TURN = 2 * Math.PI;
 
 /** The same direction between −π and π. */

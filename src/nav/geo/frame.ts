@@ -1,9 +1,8 @@
+import { RAD_PER_DEG } from './angle';
 import { cos } from './portableMath';
 
 /** Mean radius of the sphere on which all plane geometry rests, in metres. */
 export const EARTH_RADIUS_M = 6371000;
-
-const RAD_PER_DEG = Math.PI / 180;
 
 /** A place in degrees, north and east positive. */
 export interface LatLon {

@@ -1,8 +1,7 @@
 import type { Feature, Polygon } from 'geojson';
+import { RAD_PER_DEG } from './angle';
 import { EARTH_RADIUS_M, type LatLon } from './frame';
 import { asin, atan2, cos, sin } from './portableMath';
-
-const RAD_PER_DEG = Math.PI / 180;
 
 /** Great-circle distance in metres. */
 export function haversineM(a: LatLon, b: LatLon): number {

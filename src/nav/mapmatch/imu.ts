@@ -1,8 +1,7 @@
+import { rad } from '../geo/angle';
 import { acos } from '../geo/portableMath';
 import type { Vector } from '../geo/vector';
 import { RollingStats } from './rollingStats';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 /** One motion sample in the phone's axes, a hundred times a second. */
 export interface ImuSample {

@@ -11,7 +11,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import type { KvStore } from '../../platform/kvStore';
+import { kvStoreOver } from '../../platform/kvStore';
 import type { Disk, DiskFile } from '../../platform/store/disk';
 import { FileStore } from '../../platform/store/fileStore';
 import { type Call, syncFiles } from '../../platform/store/syncFiles';
@@ -30,10 +30,10 @@ export function openStorage(folder: string) {
     return answer;
   };
   const texts = openTexts(call, 'file:///keyValue');
-  const settings: KvStore = {
-    getJson: key => JSON.parse(texts.get(key) ?? 'null'),
-    setJson: (key, value) => texts.set(key, JSON.stringify(value)),
-  };
+  const settings = kvStoreOver(
+    key => texts.get(key) ?? null,
+    (key, text) => texts.set(key, text),
+  );
   return { files: syncFiles(call), settings };
 }
 

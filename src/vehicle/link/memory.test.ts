@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { KvStore } from '../../platform/kvStore';
+import { memoryStore } from '../../platform/kvStore';
 import { LinkMemory } from './memory';
 
 /**
@@ -7,12 +7,7 @@ import { LinkMemory } from './memory';
  * and the cars remembered then.
  */
 function meet(cars: string): string {
-  const entries = new Map<string, string>();
-  const store: KvStore = {
-    getJson: key => JSON.parse(entries.get(key) ?? 'null'),
-    setJson: (key, value) => void entries.set(key, JSON.stringify(value)),
-  };
-  const memory = new LinkMemory(store, () => 0);
+  const memory = new LinkMemory(memoryStore(), () => 0);
   let last = '';
   for (const car of cars.split(' ')) {
     const [vin, protocol] = [car[0] === '-' ? null : car[0], Number(car.slice(1))];

@@ -1,10 +1,9 @@
+import { rad } from '../../geo/angle';
 import type { AlignConfig } from '../align';
 import type { EkfConfig } from '../ekf';
 import type { GnssLagConfig } from '../gnssLag';
 import type { ImuConfig } from '../imu';
 import type { IntegrityConfig } from '../integrity/config';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 /** An accuracy radius is this many sigmas: two of three errors lie within it. */
 export const SQRT_68 = 1.5;

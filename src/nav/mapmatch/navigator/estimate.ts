@@ -1,4 +1,4 @@
-import { compassAngle } from '../../geo/angle';
+import { compassAngle, rad } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
 import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particleFilter';
 import type { Cluster } from '../particles/cloud';
@@ -7,8 +7,6 @@ import { isAtOffRoadSpot } from './mapMatching';
 import { askMatcher } from './matcher';
 import type { AnchoredEstimate, DrEstimate, NavigatorEstimate } from './records';
 import { freshSpeed, type NavState } from './state';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 const ROAD_SEARCH = { radiusM: 80, toleranceRad: rad(60) };
 /** The dot stays on its road while that lies no more than this farther than the nearest one. */

@@ -1,3 +1,4 @@
+import { rad } from '../../geo/angle';
 import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { DRIVER_WORD_M } from './config';
@@ -7,8 +8,6 @@ import type { FixOutcome } from './records';
 import { resetTo } from './starts';
 import { type NavState, recently, restsOnStoredPose, sinceTrustedM } from './state';
 import type { TrackedFilter } from './trackedFilter';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 const DEFAULT_SPEED_SIGMA_MPS = 0.5;
 const MIN_SPEED_SIGMA_MPS = 0.2;

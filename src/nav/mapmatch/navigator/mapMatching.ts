@@ -1,4 +1,4 @@
-import { wrapAngle } from '../../geo/angle';
+import { rad, wrapAngle } from '../../geo/angle';
 import { hypot } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { OdometryChunk } from '../odometry';
@@ -7,8 +7,6 @@ import { checkMapStart } from './mapStartCheck';
 import { askMatcher, dropMatcher, isMatching } from './matcher';
 import { correctFromRoads, noteTurn } from './roadUpdates';
 import { type Anchor, type NavRoadGraph, type NavState, recently } from './state';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 /** Within this distance the car is still at the spot where it was parked or placed. */
 const AT_START_M = 20;

@@ -1,4 +1,4 @@
-const rad = (deg: number) => (deg * Math.PI) / 180;
+import { rad } from '../../geo/angle';
 
 /**
  * Settings of the map matcher. Angles are in radians, distances in metres; "share" is a share of the

@@ -1,4 +1,4 @@
-const rad = (deg: number) => (deg * Math.PI) / 180;
+import { rad } from '../../../nav/geo/angle';
 
 export const DEFAULT_IMU_SPEED_CONFIG = {
   /** "gyro" carries the up direction with the gyro; "platform" takes the phone's own gravity as it is. */

@@ -1,3 +1,4 @@
+import { rad } from '../../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import { hypot } from '../../../nav/geo/portableMath';
 import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
@@ -18,8 +19,6 @@ import { splice } from './spliceRoute';
 import { StepBuilder } from './stepBuilder';
 import type { TurnTrackerConfig } from './turnTracker/trackerConfig';
 import { TurnTracker } from './turnTracker/turnTracker';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 export const DEFAULT_PHONE_NAVIGATOR_CONFIG = {
   /** A car under way drives somewhere about 40 km/h, which keeps the estimated speed from running off. */

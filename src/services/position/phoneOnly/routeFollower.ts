@@ -1,11 +1,10 @@
+import { rad } from '../../../nav/geo/angle';
 import { exp, hypot } from '../../../nav/geo/portableMath';
 import { wrap } from '../../../nav/mapmatch/particles/angles';
 import { square } from '../../../nav/mapmatch/particles/arithmetic';
 import { type MotionStep, StepReckoner } from './motionStep';
 import { type CellFactor, RouteGrid } from './routeGrid';
 import { cellsAlong, type PlacesAlong, type RouteLine } from './routeLine';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 export const DEFAULT_ROUTE_FOLLOWER_CONFIG = {
   cellM: 5,

@@ -1,9 +1,8 @@
+import { rad } from '../../../nav/geo/angle';
 import { destinationAtBearing, haversineM } from '../../../nav/geo/geodesy';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/records';
 import { carAnswers, carOf, isPhoneInCar, type PositionState } from './state';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 /** While a car stands, people push it, park it anew or lean on the phone. */
 const PARKED_WIDENING = { posSigmaM: 5, headingSigmaRad: rad(2) };

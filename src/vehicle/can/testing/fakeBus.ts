@@ -1,5 +1,5 @@
 import { Emitter } from '../../../platform/emitter';
-import type { KvStore } from '../../../platform/kvStore';
+import { memoryStore } from '../../../platform/kvStore';
 import type { CanSurvey } from '../../monitor/collector';
 import type { CanFrame, CanWindow } from '../../monitor/frames';
 import type { IdSlice } from '../../monitor/idSlice';
@@ -12,11 +12,7 @@ export function fakeBus(vin: string | null) {
   const frames = new Emitter<[CanFrame[]]>();
   const windows = new Emitter<[CanWindow]>();
   const speeds = new Emitter<[SpeedSample]>();
-  const entries = new Map<string, string>();
-  const store: KvStore = {
-    getJson: key => JSON.parse(entries.get(key) ?? 'null'),
-    setJson: (key, value) => void entries.set(key, JSON.stringify(value)),
-  };
+  const store = memoryStore();
   const car = {
     vin,
     emulated: false,

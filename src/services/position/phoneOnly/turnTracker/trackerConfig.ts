@@ -1,6 +1,5 @@
+import { rad } from '../../../../nav/geo/angle';
 import { log } from '../../../../nav/geo/portableMath';
-
-const rad = (deg: number) => (deg * Math.PI) / 180;
 
 export const DEFAULT_TURN_TRACKER_CONFIG = {
   maxHypotheses: 400,
