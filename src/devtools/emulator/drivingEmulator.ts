@@ -1,3 +1,4 @@
+import { observable } from '../../platform/observable';
 import type { Clock } from '../../vehicle/clock';
 import { Elm327Emulator } from './adapter';
 import { cycleAt, isStandingAt, roadCruiseKph } from './driveCycle';
@@ -50,18 +51,18 @@ const systemWallClock: WallClock = {
 };
 
 /** The drive every later connect takes, until the next one is set. */
-let nextDrive: { speed: DriveProfile | null; heading: DriveProfile | null; startMs: number | null } = {
-  speed: null,
-  heading: null,
-  startMs: null,
-};
+const nextDrive = observable<{
+  speed: DriveProfile | null;
+  heading: DriveProfile | null;
+  startMs: number | null;
+}>({ speed: null, heading: null, startMs: null });
 
 export function driveProfileNext(
   speed: DriveProfile | null,
   heading: DriveProfile | null = null,
   startMs: number | null = null,
 ): void {
-  nextDrive = { speed, heading, startMs };
+  nextDrive.set({ speed, heading, startMs });
 }
 
 /**
@@ -88,7 +89,7 @@ export class DrivingEmulator extends Elm327Emulator {
   }
 
   override connect() {
-    const { speed, heading, startMs } = nextDrive;
+    const { speed, heading, startMs } = nextDrive.get();
     this.startMs = (speed && startMs) ?? this.wall.nowMs();
     this.speedProfile = speed;
     this.headingProfile = heading;

@@ -1,4 +1,5 @@
 import { kvStore } from '../../platform/kvStore';
+import { observable } from '../../platform/observable';
 import { openLink } from '../../platform/screens';
 import { type FirmwareUpdaterKind, firmwareUpdaterFor } from './profiles';
 
@@ -13,7 +14,7 @@ const ANDROID_PACKAGES: Record<FirmwareUpdaterKind, string> = {
 };
 
 /** In memory only: a restarted app must not keep away from the adapter for half an hour. */
-let heldUntilMs = 0;
+const heldUntilMs = observable(0);
 
 /** The updater to offer for the connected adapter, or null. */
 export function firmwareNoticeDue(adapter: {
@@ -34,15 +35,15 @@ export function resetFirmwareAsked(): void {
 }
 
 export function holdForUpdater(): void {
-  heldUntilMs = Date.now() + HOLD_MS;
+  heldUntilMs.set(Date.now() + HOLD_MS);
 }
 
 export function releaseUpdaterHold(): void {
-  heldUntilMs = 0;
+  heldUntilMs.set(0);
 }
 
 export function isHeldForUpdater(): boolean {
-  return Date.now() < heldUntilMs;
+  return Date.now() < heldUntilMs.get();
 }
 
 /** Opens the updater's page in the store app, or on the web where there is none. */
