@@ -1,8 +1,7 @@
 /** What recording costs while driving, and what packing all trips does to guidance and voice. */
 import { rmSync } from 'node:fs';
 import { launch, temporaryFolder } from '../e2e/browser';
-import { started } from '../e2e/platform/build';
-import { buildTripLogPage } from '../e2e/tripLog/build';
+import { buildPage, started } from '../e2e/buildPage';
 import { serve } from '../scripts/serve.mjs';
 import type { NavEstimateRow } from '../src/triplog/rows';
 import { TripLogWriter } from '../src/triplog/ulog/writer';
@@ -81,7 +80,7 @@ function checksum(): void {
 /** In a real browser, where every file call crosses to the file worker while the page waits. */
 async function archive(): Promise<void> {
   const folder = temporaryFolder();
-  await buildTripLogPage(folder);
+  await buildPage('tripLog', folder);
   const server = await serve({ '/': folder });
   const browser = await launch();
   try {

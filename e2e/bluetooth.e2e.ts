@@ -1,50 +1,16 @@
-import { rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { build } from 'esbuild';
-import { chromium } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { findBrowser } from '../scripts/browser.mjs';
-import { serve } from '../scripts/serve.mjs';
 import { Elm327Emulator } from '../src/devtools/emulator/adapter';
 import { MAZDA_BROADCAST } from '../src/devtools/emulator/mazdaFrames';
 import { STN_PROFILE } from '../src/devtools/emulator/profiles';
 import { createClock } from '../src/vehicle/clock';
-import { plugIn } from './bluetooth/peripheral';
-import { temporaryFolder } from './browser';
+import { plugIn } from './bluetoothPeripheral';
+import { testPage } from './testPage';
 
-async function openPage() {
-  const folder = temporaryFolder();
-  await build({
-    entryPoints: ['e2e/bluetooth/page.ts'],
-    bundle: true,
-    outfile: join(folder, 'page.js'),
-    logLevel: 'warning',
-  });
-  writeFileSync(
-    join(folder, 'index.html'),
-    '<!DOCTYPE html><body>Search<script src="/page.js"></script></body>',
-  );
-  const server = await serve({ '/': folder });
-  const browser = await chromium.launch({
-    executablePath: findBrowser() ?? undefined,
-    // Bluetooth is off by default on Linux.
-    args: ['--enable-experimental-web-platform-features'],
-    chromiumSandbox: process.getuid?.() !== 0,
-  });
-  const page = await browser.newPage();
-  await page.goto(server.url);
-  return {
-    page,
-    async close() {
-      await browser.close();
-      await server.close();
-      rmSync(folder, { recursive: true });
-    },
-  };
-}
+// Bluetooth is off by default on Linux.
+const app = testPage('bluetooth', { args: ['--enable-experimental-web-platform-features'] });
 
 it('drives with an adapter over Web Bluetooth, and finds it again after a lost link', async () => {
-  const { page, close } = await openPage();
+  const page = await app.open();
   const adapter = new Elm327Emulator(
     createClock(() => performance.now() * 1000),
     {
@@ -86,5 +52,4 @@ it('drives with an adapter over Web Bluetooth, and finds it again after a lost l
   });
   await page.waitForFunction(() => vehicle.heard.speeds.length > 2);
   expect(await snapshot()).toMatchObject({ link: 'polling', error: null });
-  await close();
 });

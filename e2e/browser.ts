@@ -9,12 +9,27 @@ import { serve } from '../scripts/serve.mjs';
 const APP = 'build/app';
 const MAPS = 'build/maps';
 
+/** How a page is shown. */
+export interface View {
+  /** CSS pixels: a small desktop's 1280 × 720 unless told otherwise. */
+  size?: { width: number; height: number };
+  dark?: boolean;
+  /** The one that the user prefers, such as "uk"; English unless told otherwise. */
+  language?: string;
+  /** Changes the browser before the page loads: `page => page.addInitScript(…)`. */
+  before?(page: Page): Promise<unknown>;
+}
+
+export const PHONE = { width: 393, height: 852 };
+
 export interface AppBrowser {
   context: BrowserContext;
   /** A new page; what it throws or logs as an error goes into `errors`. */
-  open(url: string): Promise<Page>;
+  open(url: string, view?: View): Promise<Page>;
   errors: string[];
   close(): Promise<void>;
+  /** Ends it as a crash does: nothing gets the chance to finish. */
+  kill(): Promise<void>;
 }
 
 /** Serves the exported app with its demo region, as `npm start` does. */
@@ -28,14 +43,20 @@ export function serveApp(): ReturnType<typeof serve> {
  * Starts a browser whose profile lies on the disk, like a user's: without one it keeps files in memory.
  * The profile is thrown away at the end unless the caller names one.
  */
-export async function launch({ profile }: { profile?: string } = {}): Promise<AppBrowser> {
+export async function launch({
+  profile,
+  args = [],
+}: {
+  profile?: string;
+  args?: string[];
+} = {}): Promise<AppBrowser> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error('No browser found: name one in the setting VUROV_BROWSER.');
   const folder = profile ?? temporaryFolder();
   const context = await chromium.launchPersistentContext(folder, {
     executablePath,
     // The map needs WebGL, which a machine without a graphics card draws in software.
-    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader'],
+    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', ...args],
     chromiumSandbox: process.getuid?.() !== 0,
   });
   const errors: string[] = [];
@@ -44,8 +65,12 @@ export async function launch({ profile }: { profile?: string } = {}): Promise<Ap
   return {
     context,
     errors,
-    async open(url) {
+    async open(url, { size, dark = false, language, before } = {}) {
       const page = await context.newPage();
+      if (size) await page.setViewportSize(size);
+      await page.emulateMedia({ colorScheme: dark ? 'dark' : 'light' });
+      if (language) await prefer(page, language);
+      await before?.(page);
       await page.goto(url);
       return page;
     },
@@ -53,7 +78,19 @@ export async function launch({ profile }: { profile?: string } = {}): Promise<Ap
       await context.close();
       if (!profile) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
+    async kill() {
+      const gone = new Promise(resolve => context.once('close', resolve));
+      const session = await context.browser()!.newBrowserCDPSession();
+      session.send('Browser.crash').catch(() => {});
+      await gone;
+    },
   };
+}
+
+async function prefer(page: Page, acceptLanguage: string): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const userAgent = await page.evaluate(() => navigator.userAgent);
+  await session.send('Emulation.setUserAgentOverride', { userAgent, acceptLanguage });
 }
 
 export function temporaryFolder(): string {

@@ -1,25 +1,14 @@
-import { rmSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { serve } from '../scripts/serve.mjs';
-import { type AppBrowser, launch, temporaryFolder } from './browser';
-import { buildReactPage } from './reactPage';
+import { beforeEach, expect, it } from 'vitest';
+import { testPage } from './testPage';
 
-const folder = temporaryFolder();
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serve>>;
+const app = testPage('controls');
+/** Nothing has to be scrolled to. */
+const TALL = { width: 1280, height: 1600 };
 let page: Page;
 
-beforeAll(async () => {
-  await buildReactPage('e2e/controls.page.tsx', folder);
-  server = await serve({ '/': folder });
-  browser = await launch();
-  page = await browser.open(server.url);
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-  rmSync(folder, { recursive: true });
+beforeEach(async () => {
+  page = await app.open({ size: TALL });
 });
 
 const told = () => page.evaluate(() => parts.told.splice(0));
@@ -49,7 +38,7 @@ it('shrinks the texts of a group alike', async () => {
 
 it('draws in a window of its own for the car, which ends with the app', async () => {
   const open = async () => {
-    const opening = browser.context.waitForEvent('page');
+    const opening = app.browser.context.waitForEvent('page');
     const shown = await page.evaluateHandle(() => parts.openCar(250));
     return { shown, car: await opening };
   };
@@ -121,8 +110,7 @@ it('offers a view’s actions to keys and screen readers', async () => {
 });
 
 it('speaks a language only with a voice for it, once the browser has named its voices', async () => {
-  const page = await browser.context.newPage();
-  await page.addInitScript(() => {
+  const withVoices = () => {
     const voices: object[] = [];
     Object.defineProperty(SpeechSynthesisUtterance.prototype, 'voice', { writable: true, value: null });
     Object.assign(speechSynthesis, {
@@ -137,8 +125,8 @@ it('speaks a language only with a voice for it, once the browser has named its v
       voices.push({ lang: 'uk', name: 'on the phone', localService: true });
       speechSynthesis.dispatchEvent(new Event('voiceschanged'));
     }, 500);
-  });
-  await page.goto(server.url);
+  };
+  page = await app.open({ before: page => page.addInitScript(withVoices) });
   await page.evaluate(() => {
     parts.say('Праворуч', 'uk-UA');
     parts.say('Turn right', 'en-US');
@@ -176,5 +164,5 @@ it('shows alerts one after the other; each ends once, and a question only by its
   await page.keyboard.press('Escape');
   await title('Saved').waitFor({ state: 'detached' });
   expect(await told()).toEqual(['delete', 'left']);
-  expect(browser.errors).toEqual([]);
+  expect(app.browser.errors).toEqual([]);
 });

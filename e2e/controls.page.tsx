@@ -1,12 +1,12 @@
-// A page with the layer's own controls and dialogs, driven by the tests.
-import { createRoot } from 'react-dom/client';
+// The platform layer's own controls and dialogs.
 import { Pressable, Text, View } from 'react-native';
 import { type CarWindow, openCarWindow } from '../src/platform/carWindow';
 import { ActionView, FitGroup, FitText, LevelInput, pressPoint } from '../src/platform/controls';
-import { AlertHost, showAlert } from '../src/platform/dialogs';
+import { showAlert } from '../src/platform/dialogs';
 import { useInsets, useWindow } from '../src/platform/display';
 import { hasVoice, speak } from '../src/platform/sound';
 import { registerComponent, type ShownComponent, showComponent } from '../src/platform/tasks';
+import { show } from './show';
 
 const STREET = 'Академіка Глушка проспект';
 
@@ -61,7 +61,6 @@ function Page() {
         ]}
         onAction={tell('action')}
       />
-      <AlertHost />
     </View>
   );
 }
@@ -101,4 +100,4 @@ declare global {
 }
 
 globalThis.parts = page;
-createRoot(document.body).render(<Page />);
+show(<Page />);

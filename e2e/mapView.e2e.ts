@@ -1,35 +1,19 @@
-import { rmSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { serve } from '../scripts/serve.mjs';
-import { type AppBrowser, launch, temporaryFolder } from './browser';
-import { buildReactPage } from './reactPage';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { testPage } from './testPage';
 
 /** Without a graphics card a busy machine draws a frame in a second. */
 const PATIENT = { timeout: 20_000 };
 
-const folder = temporaryFolder();
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serve>>;
+const app = testPage('mapView');
 let page: Page;
 
-beforeAll(async () => {
-  await buildReactPage('e2e/mapView.page.tsx', folder);
-  server = await serve({ '/': folder });
-  browser = await launch();
-});
 beforeEach(async () => {
-  page = await browser.open(server.url);
+  page = await app.open();
   await told('loaded');
 });
-afterEach(async () => {
-  await page.close();
-  expect(browser.errors).toEqual([]);
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-  rmSync(folder, { recursive: true });
+afterEach(() => {
+  expect(app.browser.errors).toEqual([]);
 });
 
 /** Waits until the view has told something, and gives all it told since the last call. */

@@ -1,4 +1,4 @@
-// A page with one map view and nothing else of the app, driven by the tests.
+// One map view and nothing else of the app.
 import type { FeatureCollection } from 'geojson';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -125,4 +125,4 @@ declare global {
 }
 
 globalThis.stage = { events: [], styleOf, puck: JSON.stringify(PUCK) } as unknown as typeof stage;
-createRoot(document.body).render(<Page />);
+createRoot(document.querySelector('#root')!).render(<Page />);

@@ -5,7 +5,7 @@ import { extname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { serve } from '../scripts/serve.mjs';
 import { type AppBrowser, launch, temporaryFolder } from './browser';
-import { buildPlatformPage, started } from './platform/build';
+import { buildPage, started } from './buildPage';
 
 let browser: AppBrowser;
 let folder: string;
@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   folder = temporaryFolder();
-  await buildPlatformPage(folder, { message: 'First' });
+  await buildPage('platform', folder, { message: 'First' });
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 afterAll(() => browser.close());
@@ -42,7 +42,7 @@ it('takes a new build only whole, and runs it after a restart', async () => {
   const page = await openKept(server.url);
   expect(await page.evaluate(() => platform.updates.check())).toBe(false);
 
-  await buildPlatformPage(folder, { message: 'Second' });
+  await buildPage('platform', folder, { message: 'Second' });
   const file = join(folder, 'index.html');
   const whole = readFileSync(file);
   writeFileSync(file, whole.subarray(0, 100));
@@ -116,7 +116,7 @@ it('goes on with the build it has when it is loaded anew in the middle of an upd
   const files = builtFiles();
   const host = await serveBare(files);
   const page = await openKept(host.url);
-  await buildPlatformPage(folder, { message: 'Second' });
+  await buildPage('platform', folder, { message: 'Second' });
   const newer = builtFiles();
   let arrive = () => {};
   const late = new Promise<Buffer>(resolve => {

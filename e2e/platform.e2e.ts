@@ -1,25 +1,10 @@
-import { rmSync } from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { serve } from '../scripts/serve.mjs';
-import { type AppBrowser, launch, temporaryFolder } from './browser';
-import { buildPlatformPage, started } from './platform/build';
+import { expect, it } from 'vitest';
+import { started } from './buildPage';
+import { testPage } from './testPage';
 
-const folder = temporaryFolder();
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serve>>;
-
-beforeAll(async () => {
-  await buildPlatformPage(folder);
-  server = await serve({ '/': folder });
-  browser = await launch();
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-  rmSync(folder, { recursive: true });
-});
+const app = testPage('platform');
 
 interface Received {
   line: string;
@@ -38,7 +23,7 @@ async function serveElsewhere(status: number) {
     const { 'cache-control': cacheControl, referer } = headers;
     if (method !== 'OPTIONS') received.push({ line: `${method} ${url}`, cacheControl, referer, body });
     response.writeHead(method === 'OPTIONS' ? 204 : status, {
-      'Access-Control-Allow-Origin': server.url,
+      'Access-Control-Allow-Origin': headers.origin,
       'Access-Control-Allow-Methods': 'GET, POST, PUT',
       'Access-Control-Allow-Headers': 'Authorization, Content-Type, X-Log-Size, Range',
     });
@@ -54,7 +39,7 @@ async function serveElsewhere(status: number) {
 
 it('sends requests and files to another origin, and its own address to nobody', async () => {
   const other = await serveElsewhere(409);
-  const page = await started(await browser.open(`${server.url}/place?at=46.48,30.72`));
+  const page = await app.open({ path: '/place?at=46.48,30.72' });
   const answers = await page.evaluate(async url => {
     const { files, http } = platform;
     const trip = `${files.documentsUri}/trip.ulg`;
@@ -95,22 +80,21 @@ it('sends requests and files to another origin, and its own address to nobody', 
 });
 
 it('knows which phone it is when the app starts', async () => {
-  const page = await browser.context.newPage();
-  await page.addInitScript(() => {
+  const onPixel = () => {
     const { prototype } = (globalThis as unknown as { NavigatorUAData: { prototype: object } })
       .NavigatorUAData;
     const answer = { model: 'Pixel 7', platformVersion: '14' };
     Object.assign(prototype, {
       getHighEntropyValues: () => new Promise(resolve => setTimeout(resolve, 500, answer)),
     });
-  });
-  await page.goto(server.url);
-  const details = await (await started(page)).evaluate(() => platform.deviceDetails);
+  };
+  const page = await app.open({ before: page => page.addInitScript(onPixel) });
+  const details = await page.evaluate(() => platform.deviceDetails);
   expect(details).toEqual({ model: 'Pixel 7', osVersion: '14' });
 });
 
 it('tells why the second runtime has ended', async () => {
-  const page = await started(await browser.open(server.url));
+  const page = await app.open();
   const reasons = await page.evaluate(() => {
     const failureOf = (file?: string) =>
       new Promise<string>(resolve => {
@@ -127,7 +111,7 @@ it('tells why the second runtime has ended', async () => {
 });
 
 it('keeps a packaged asset as a file', async () => {
-  const page = await started(await browser.open(server.url));
+  const page = await app.open();
   const found = await page.evaluate(async () => {
     const { files } = platform;
     // The bundler gives a picture's address with its size.
@@ -140,7 +124,7 @@ it('keeps a packaged asset as a file', async () => {
 
 it('reports faults and logs, but never where the user is', async () => {
   const service = await serveElsewhere(200);
-  const page = await started(await browser.open(`${server.url}/place?at=46.48,30.72`));
+  const page = await app.open({ path: '/place?at=46.48,30.72' });
   await page.evaluate(dsn => {
     const { reports } = platform;
     const pass = (value: object) => value;
@@ -166,7 +150,7 @@ it('reports faults and logs, but never where the user is', async () => {
 });
 
 it('keeps secrets over a reload, and only encrypted', async () => {
-  const page = await started(await browser.open(server.url));
+  const page = await app.open();
   await page.evaluate(async () => {
     const { secure } = platform;
     // At once, when there is no key yet.

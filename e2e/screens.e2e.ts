@@ -1,31 +1,15 @@
-import { rmSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { serve } from '../scripts/serve.mjs';
-import { type AppBrowser, launch, temporaryFolder } from './browser';
-import { buildReactPage } from './reactPage';
+import { expect, it } from 'vitest';
+import { testPage } from './testPage';
 
-const folder = temporaryFolder();
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serve>>;
-
-beforeAll(async () => {
-  await buildReactPage('e2e/screens.page.tsx', folder);
-  server = await serve({ '/': folder });
-  browser = await launch();
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-  rmSync(folder, { recursive: true });
-});
+const app = testPage('screens');
 
 /** The screen in front and the page's address, which must agree. */
 const shows = (page: Page, screen: string, path: string) =>
   expect.poll(() => page.evaluate(() => [stack.shown, location.pathname])).toEqual([screen, path]);
 
 it('keeps the screens and the browser’s back key in step, however fast the steps come', async () => {
-  const page = await browser.open(server.url);
+  const page = await app.open();
   await shows(page, 'index', '/');
   await page.evaluate(() => {
     stack.front.push('/one', { by: 'a&b' });
@@ -51,7 +35,7 @@ it('keeps the screens and the browser’s back key in step, however fast the ste
 });
 
 it('lets a screen consume the system’s back key, again and again', async () => {
-  const page = await browser.open(`${server.url}/two?by=link`);
+  const page = await app.open({ path: '/two?by=link' });
   await shows(page, 'two link', '/two');
   await page.evaluate(() => {
     stack.stays = true;

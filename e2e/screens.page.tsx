@@ -1,7 +1,5 @@
-// A page with a stack of screens and nothing else of the app, driven by the tests.
-import { ExpoRoot, Stack, useRoute } from 'expo-router';
-import { useEffect, useState } from 'react';
-import { createRoot } from 'react-dom/client';
+// A stack of screens that tell which one is in front.
+import { useRoute } from 'expo-router';
 import {
   type Screens,
   useClosed,
@@ -10,6 +8,7 @@ import {
   useScreens,
   useSystemBack,
 } from '../src/platform/screens';
+import { showScreens } from './show';
 
 function Screen() {
   const { name } = useRoute();
@@ -26,24 +25,6 @@ function Screen() {
   return name;
 }
 
-/** Empty at first, like the app's own while its fonts load. */
-function Layout() {
-  const [loaded, setLoaded] = useState(false);
-  useEffect(() => setLoaded(true), []);
-  return loaded ? <Stack /> : null;
-}
-
-const routes: Record<string, object> = {
-  './_layout.tsx': { default: Layout, unstable_settings: { anchor: 'index' } },
-};
-for (const name of ['index', 'one', 'two', 'three']) routes[`./${name}.tsx`] = { default: Screen };
-
-const context = Object.assign((file: string) => routes[file], {
-  keys: () => Object.keys(routes),
-  resolve: (file: string) => file,
-  id: 'screens',
-});
-
 declare global {
   var stack: {
     /** The screen in front with its parameter, and what it can do. */
@@ -56,4 +37,4 @@ declare global {
 }
 
 globalThis.stack = { shown: '', closed: [], stays: false } as unknown as typeof stack;
-createRoot(document.querySelector('#root')!).render(<ExpoRoot context={context} />);
+showScreens({ index: Screen, one: Screen, two: Screen, three: Screen });

@@ -1,44 +1,14 @@
-import { rmSync } from 'node:fs';
-import { join } from 'node:path';
-import { build } from 'esbuild';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { serve } from '../scripts/serve.mjs';
-import { type AppBrowser, launch, temporaryFolder } from './browser';
-import { buildPlatformPage } from './platform/build';
+import { expect, it } from 'vitest';
+import { started } from './buildPage';
+import { testPage } from './testPage';
 
-const folder = temporaryFolder();
-let server: Awaited<ReturnType<typeof serve>>;
-let browser: AppBrowser;
-
-beforeAll(async () => {
-  await buildPlatformPage(folder);
-  await build({
-    entryPoints: ['e2e/sensors/page.ts'],
-    bundle: true,
-    outfile: join(folder, 'page.js'),
-    define: { __DEV__: 'false' },
-    logLevel: 'warning',
-  });
-  server = await serve({ '/': folder });
-  browser = await launch();
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-  rmSync(folder, { recursive: true });
-});
-
-const ready = async (page: Page) => {
-  await page.waitForFunction(() => 'sensors' in globalThis);
-  return page;
-};
+const app = testPage('sensors');
 
 it('gives fixes and motion as a phone does', async () => {
-  const page = await ready(await browser.open(server.url));
+  const page = await app.open();
   expect(await page.evaluate(() => sensors.sensorCapture.startGnss())).toBe(false);
-  await browser.context.grantPermissions(['geolocation']);
-  await browser.context.setGeolocation({ latitude: 46.48, longitude: 30.73, accuracy: 7 });
+  await app.browser.context.grantPermissions(['geolocation']);
+  await app.browser.context.setGeolocation({ latitude: 46.48, longitude: 30.73, accuracy: 7 });
   expect(await page.evaluate(() => sensors.sensorCapture.startGnss())).toBe(true);
   await page.waitForFunction(() => sensors.heard.fixes.length > 0);
   const [fix] = await page.evaluate(() => sensors.heard.fixes);
@@ -52,9 +22,9 @@ it('gives fixes and motion as a phone does', async () => {
   });
 
   // The user takes the permission back in the browser's settings, and gives it again.
-  await browser.context.clearPermissions();
+  await app.browser.context.clearPermissions();
   await page.waitForFunction(() => sensors.heard.errors > 0 && sensors.heard.permissions > 1);
-  await browser.context.grantPermissions(['geolocation']);
+  await app.browser.context.grantPermissions(['geolocation']);
   await page.evaluate(() => {
     sensors.heard.fixes.length = 0;
     return sensors.sensorCapture.startGnss();
@@ -84,18 +54,18 @@ it('gives fixes and motion as a phone does', async () => {
 });
 
 it('remembers how the last page ended', async () => {
-  const page = await ready(await browser.open(server.url));
+  const page = await app.open();
   const previous = () => page.evaluate(() => sensors.sensorCapture.launchInfo().previous);
   await page.evaluate(() => sensors.sensorCapture.processStats('active', 'recording 7'));
   expect(await previous()).toBeNull();
   await page.reload();
-  await ready(page);
+  await started(page);
   expect(await previous()).toMatchObject({ context: 'recording 7', willTerminateWallMs: expect.any(Number) });
 
   await page.evaluate(() => sensors.sensorCapture.processStats('active', 'recording 8'));
   await page.evaluate(() => sensors.sensorCapture.simulateSystemKill());
   await page.waitForFunction(
-    () => 'sensors' in globalThis && sensors.sensorCapture.launchInfo().previous?.context !== 'recording 7',
+    () => globalThis.isStarted && sensors.sensorCapture.launchInfo().previous?.context !== 'recording 7',
   );
   const killed = await previous();
   expect(killed).toMatchObject({ context: 'recording 8', appState: 'active' });

@@ -5,14 +5,14 @@ import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { serve } from '../scripts/serve.mjs';
 import { type AppBrowser, launch, temporaryFolder } from './browser';
-import { buildPlatformPage, started } from './platform/build';
+import { buildPage, started } from './buildPage';
 
 const folder = temporaryFolder();
 let server: Awaited<ReturnType<typeof serve>>;
 let browser: AppBrowser;
 
 beforeAll(async () => {
-  await buildPlatformPage(folder);
+  await buildPage('platform', folder);
   browser = await launch();
 });
 // A port of its own gives each test an origin of its own, and so an empty store.
@@ -27,13 +27,6 @@ afterAll(async () => {
 
 const openApp = async (from = browser) => started(await from.open(server.url));
 
-async function killBrowser({ context }: AppBrowser) {
-  const gone = new Promise(resolve => context.once('close', resolve));
-  const session = await context.browser()!.newBrowserCDPSession();
-  session.send('Browser.crash').catch(() => {});
-  await gone;
-}
-
 it('finds every finished write after the browser was killed', async () => {
   const profile = temporaryFolder();
   const killed = await launch({ profile });
@@ -46,7 +39,7 @@ it('finds every finished write after the browser was killed', async () => {
     files.writeText(`${folder}/index.json`, '[1]');
     keyValue.setText('speed', '90');
   });
-  await killBrowser(killed);
+  await killed.kill();
 
   const restarted = await launch({ profile });
   const found = await (await openApp(restarted)).evaluate(() => {

@@ -27,7 +27,7 @@ const ROOMS = {
 };
 
 const OUTSIDE = /^(maps|bench|e2e|scripts)\//;
-const TEST = /\.(test|e2e|page)\.tsx?$|\/testing\//;
+const TEST = /\.test\.tsx?$|\/testing\//;
 const IMPORT = /\b(?:from|import|require|URL)\s*\(?\s*['"](\.[^'"]+)['"]/g;
 
 /** The last that fits: a room within another stands below it in the table. */

@@ -1,12 +1,11 @@
 import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { build, type Plugin } from 'esbuild';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type AppBrowser, launch, temporaryFolder } from '../../../e2e/browser';
-import { serve } from '../../../scripts/serve.mjs';
-import { writeServiceWorker } from '../../../scripts/serviceWorker.mjs';
-import { contents, makeRelease, type Release } from './testing/mapServer';
+import { serve } from '../scripts/serve.mjs';
+import { contents, makeRelease, type Release } from '../src/services/offline-map/testing/mapServer';
+import { type AppBrowser, launch, temporaryFolder } from './browser';
+import { buildPage, started } from './buildPage';
 
 const REGION = 'odesa-demo';
 /** Takes a moment to fetch and to check. */
@@ -21,7 +20,8 @@ let server: Awaited<ReturnType<typeof serve>>;
 let browser: AppBrowser;
 
 beforeAll(async () => {
-  await buildPage(join(folder, 'page'));
+  mkdirSync(join(folder, 'page'));
+  await buildPage('offlineMaps', join(folder, 'page'));
   cpSync('build/maps', maps, { recursive: true });
   server = await serve({ '/': join(folder, 'page'), '/maps/': maps });
 });
@@ -30,36 +30,6 @@ afterAll(async () => {
   await server.close();
   for (const used of [folder, profile]) rmSync(used, { recursive: true, force: true, maxRetries: 5 });
 });
-
-/** The app loads the libraries of its screens while it starts; this page has none. */
-const WITHOUT_SCREENS: Plugin = {
-  name: 'without screens',
-  setup({ onResolve }) {
-    onResolve({ filter: /^\.\/libraries$/ }, () => ({ path: resolve('src/platform/libraries.ts') }));
-  },
-};
-
-/** The page as a small app of its own, its worker beside it. */
-async function buildPage(outdir: string): Promise<void> {
-  await build({
-    entryPoints: {
-      page: 'src/services/offline-map/offlineMaps.page.ts',
-      'file.worker': 'src/platform/store/file.worker.ts',
-    },
-    ...{ bundle: true, format: 'iife', outdir, logLevel: 'warning' },
-    alias: { 'react-native': 'react-native-web' },
-    mainFields: ['browser', 'module', 'main'],
-    resolveExtensions: ['.web.ts', '.web.js', '.ts', '.tsx', '.js', '.json'],
-    plugins: [WITHOUT_SCREENS],
-    define: { __DEV__: 'false', 'process.env': '{ "NODE_ENV": "production", "EXPO_OS": "web" }' },
-  });
-  const nameWorkers =
-    'const Plain = Worker; Worker = class extends Plain { constructor(url) { super(url + ".js"); } };';
-  const html = `<!DOCTYPE html><title>Maps</title><head></head><body><div id="root">…</div>
-    <script>${nameWorkers}</script><script src="/page.js"></script></body>`;
-  writeFileSync(join(outdir, 'index.html'), html);
-  writeServiceWorker(outdir);
-}
 
 function publish({ catalog, files }: Release): void {
   const release = join(maps, catalog.osm_date);
@@ -71,16 +41,7 @@ function publish({ catalog, files }: Release): void {
 
 async function openMaps(): Promise<Page> {
   browser = await launch({ profile });
-  const page = await browser.open(server.url);
-  await page.waitForFunction(() => 'offlineMaps' in globalThis);
-  return page;
-}
-
-async function killBrowser(): Promise<void> {
-  const gone = new Promise(resolve => browser.context.once('close', resolve));
-  const session = await browser.context.browser()!.newBrowserCDPSession();
-  session.send('Browser.crash').catch(() => {});
-  await gone;
+  return started(await browser.open(server.url));
 }
 
 /** The region that the driver can use right now, by the day of its map data. */
@@ -107,7 +68,7 @@ it('brings the demo region into the browser, which needs no server from then on'
   }, REGION);
   await browser.context.setOffline(true);
   await page.reload();
-  await page.waitForFunction(() => 'offlineMaps' in globalThis);
+  await started(page);
   expect(await usable(page)).toBe('2016-06-30');
   const roads = await page.evaluate(() => offlineMaps.activeRoadGraph.current()?.graph.info.edges);
   expect(roads).toBeGreaterThan(100);
@@ -157,7 +118,7 @@ it(
         },
         { region: REGION, ...moment },
       );
-      await killBrowser();
+      await browser.kill();
       page = await openMaps();
       expect(await usable(page), JSON.stringify(moment)).toBeOneOf(['2016-06-30', '2026-02-02']);
     }

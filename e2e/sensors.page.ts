@@ -1,7 +1,6 @@
-// A page with nothing but the phone's sensors, over the browser's real ones.
-import { sensorCapture } from '../../src/platform/modules/sensorCapture';
-import { location } from '../../src/platform/permissions';
-import { start } from '../../src/platform/start';
+// The phone's sensors, over the browser's real ones.
+import { sensorCapture } from '../src/platform/modules/sensorCapture';
+import { location } from '../src/platform/permissions';
 
 const heard = { fixes: [] as object[], errors: 0, permissions: 0, rows: [] as number[][] };
 sensorCapture.addListener('onGnss', fix => heard.fixes.push(fix));
@@ -17,6 +16,4 @@ const phone = { sensorCapture, heard };
 declare global {
   var sensors: typeof phone;
 }
-start().then(() => {
-  globalThis.sensors = phone;
-});
+globalThis.sensors = phone;

@@ -1,11 +1,10 @@
-// A page with nothing but the navigator in its worker, for the browser test. The app does not contain it.
-import type { LatLon } from '../../nav/geo/frame';
-import type { NavInput } from '../../nav/mapmatch/host/navigatorHost';
-import type { NavigatorSnapshot } from '../../nav/mapmatch/host/snapshot';
-import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
-import * as files from '../../platform/files';
-import { start } from '../../platform/start';
-import { startNavigatorWorker } from './navRuntime';
+// The navigator in its worker.
+import type { LatLon } from '../src/nav/geo/frame';
+import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
+import type { NavigatorSnapshot } from '../src/nav/mapmatch/host/snapshot';
+import { WorkerNavigatorHost } from '../src/nav/mapmatch/host/workerHost';
+import * as files from '../src/platform/files';
+import { startNavigatorWorker } from '../src/services/position/navRuntime';
 
 /** Writes the road graph to the browser's files, feeds the batches, and gives the snapshot after each. */
 async function play(batches: NavInput[][], roads: { bytes: number[]; centre: LatLon }) {
@@ -29,6 +28,4 @@ declare global {
   var playDrive: typeof play;
 }
 
-start().then(() => {
-  globalThis.playDrive = play;
-});
+globalThis.playDrive = play;

@@ -1,11 +1,10 @@
-// A page with nothing but the vehicle link, over the browser's real Web Bluetooth.
-
-import { memoryStore } from '../../src/platform/kvStore';
-import { vehicleLink } from '../../src/platform/modules/vehicleLink';
-import { NativeDiscovery } from '../../src/vehicle/adapters/discovery';
-import { NativeTransport } from '../../src/vehicle/adapters/nativeTransport';
-import { createClock } from '../../src/vehicle/clock';
-import { VehicleLinkCore } from '../../src/vehicle/link/vehicleLinkCore';
+// The vehicle link, over the browser's real Web Bluetooth.
+import { memoryStore } from '../src/platform/kvStore';
+import { vehicleLink } from '../src/platform/modules/vehicleLink';
+import { NativeDiscovery } from '../src/vehicle/adapters/discovery';
+import { NativeTransport } from '../src/vehicle/adapters/nativeTransport';
+import { createClock } from '../src/vehicle/clock';
+import { VehicleLinkCore } from '../src/vehicle/link/vehicleLinkCore';
 
 const link = new VehicleLinkCore({
   clock: createClock(vehicleLink.nowUs),

@@ -1,15 +1,14 @@
-// A page with the position service and its navigator in the worker, for the browser test. The app does not contain it.
-import { type LatLon, LocalFrame } from '../../nav/geo/frame';
-import { memorySource } from '../../nav/mapmatch/graph/byteSource';
-import { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
-import type { NavigatorHost } from '../../nav/mapmatch/host/navigatorHost';
-import { routeThrough, simulateDrive, truePoseAt } from '../../nav/mapmatch/sim/drive';
-import * as files from '../../platform/files';
-import { start } from '../../platform/start';
-import { navigatorInWorker } from './navRuntime';
-import { metresFrom } from './puck/localMetres';
-import { PuckFeeder } from './puck/puckFeeder';
-import { createCarRig } from './testing/carRig';
+// The position service, with its navigator in the worker.
+import { type LatLon, LocalFrame } from '../src/nav/geo/frame';
+import { memorySource } from '../src/nav/mapmatch/graph/byteSource';
+import { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
+import type { NavigatorHost } from '../src/nav/mapmatch/host/navigatorHost';
+import { routeThrough, simulateDrive, truePoseAt } from '../src/nav/mapmatch/sim/drive';
+import * as files from '../src/platform/files';
+import { navigatorInWorker } from '../src/services/position/navRuntime';
+import { metresFrom } from '../src/services/position/puck/localMetres';
+import { PuckFeeder } from '../src/services/position/puck/puckFeeder';
+import { createCarRig } from '../src/services/position/testing/carRig';
 
 /** Longer than any answer takes. */
 const ANSWER_WITHIN_MS = 1000;
@@ -80,8 +79,15 @@ function watchAnswers(host: NavigatorHost): () => Promise<void> {
 
 declare global {
   var driveThroughTown: typeof drive;
+  /** In the order of their start. */
+  var workers: Worker[];
 }
 
-start().then(() => {
-  globalThis.driveThroughTown = drive;
-});
+globalThis.driveThroughTown = drive;
+globalThis.workers = [];
+globalThis.Worker = class extends Worker {
+  constructor(url: string | URL, options?: WorkerOptions) {
+    super(url, options);
+    workers.push(this);
+  }
+};

@@ -1,11 +1,11 @@
 // The trip log over the browser's real files and network, for tests and benchmarks.
-import '../platform/page';
-import { nextTurn } from '../../src/platform/clock';
-import { kvStore } from '../../src/platform/kvStore';
-import { createRecorderRig } from '../../src/triplog/testing/recorderRig';
-import { createTripFiles } from '../../src/triplog/tripFiles';
-import * as transport from '../../src/triplog/upload/transport';
-import { TripUploader } from '../../src/triplog/upload/tripUploader';
+import './platform.page';
+import { nextTurn } from '../src/platform/clock';
+import { kvStore } from '../src/platform/kvStore';
+import { createRecorderRig } from '../src/triplog/testing/recorderRig';
+import { createTripFiles } from '../src/triplog/tripFiles';
+import * as transport from '../src/triplog/upload/transport';
+import { TripUploader } from '../src/triplog/upload/tripUploader';
 
 const MIB = 1024 * 1024;
 

@@ -1,5 +1,5 @@
 import type { CDPSession, Page } from 'playwright-core';
-import type { Elm327Emulator } from '../../src/devtools/emulator/adapter';
+import type { Elm327Emulator } from '../src/devtools/emulator/adapter';
 
 const ADDRESS = '09:09:09:09:09:09';
 const uuid = (short: string) => `0000${short}-0000-1000-8000-00805f9b34fb`;

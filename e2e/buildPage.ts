@@ -1,0 +1,98 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { type BuildOptions, build, type Plugin } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { writeServiceWorker } from '../scripts/serviceWorker.mjs';
+
+declare global {
+  /** Undefined until the page's file has run, and false until what it shows is drawn. */
+  var isStarted: boolean | undefined;
+}
+
+/** Waits until the page can be used; needed again after `reload`. */
+export async function started(page: Page): Promise<Page> {
+  await page.waitForFunction(() => globalThis.isStarted);
+  return page;
+}
+
+/** For tests with servers or profiles of their own. The message is the page's title, and what an update tells. */
+export async function buildPage(
+  name: string,
+  folder: string,
+  { message }: { message?: string } = {},
+): Promise<void> {
+  const { metafile } = await bundle({
+    stdin: { contents: startOf(name), resolveDir: '.', sourcefile: 'start.ts', loader: 'ts' },
+    outfile: join(folder, 'page.js'),
+    metafile: true,
+  });
+  const workers = workersBeside(Object.keys(metafile!.inputs));
+  if (workers.length > 0) await bundle({ entryPoints: workers, entryNames: '[name]', outdir: folder });
+  const html = readFileSync('public/index.html', 'utf8')
+    .replace('%WEB_TITLE%', message ?? name)
+    .replace(/<link .*>/g, '')
+    .replace('</head>', '<link rel="icon" href="data:," /></head>')
+    .replace('</body>', `<script>${NAME_WORKERS}</script><script src="/page.js"></script></body>`);
+  writeFileSync(join(folder, 'index.html'), html);
+  writeServiceWorker(folder, { message });
+}
+
+/** As the app does: nothing of the page loads before the device is ready. */
+const startOf = (name: string) => `
+  import { start } from './src/platform/start';
+  start().then(async () => {
+    await import('./e2e/${name}.page');
+    globalThis.isStarted ??= true;
+    const root = document.querySelector('#root');
+    // An empty page would soon say that the app has not loaded.
+    if (isStarted && !root.hasChildNodes()) root.textContent = '…';
+  });`;
+
+/** Reads the code the way the app's own bundler does: react-native's parts as parts of a page. */
+function bundle(options: BuildOptions) {
+  return build({
+    ...{ bundle: true, format: 'iife', jsx: 'automatic', logLevel: 'warning' },
+    alias: { 'react-native': 'react-native-web' },
+    mainFields: ['browser', 'module', 'main'],
+    resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.js', '.json'],
+    // The router's files are written for a bundler that takes all of this.
+    loader: { '.js': 'jsx', '.png': 'dataurl', '.ttf': 'dataurl' },
+    define: {
+      __DEV__: 'false',
+      global: 'globalThis',
+      'process.env': '{}',
+      'process.env.NODE_ENV': '"production"',
+      'process.env.EXPO_OS': '"web"',
+    },
+    plugins: [ONLY_WHAT_IS_TESTED],
+    ...options,
+  });
+}
+
+/** The app loads the libraries of all its screens while it starts. */
+const ONLY_WHAT_IS_TESTED: Plugin = {
+  name: 'only what is tested',
+  setup({ onResolve }) {
+    onResolve({ filter: /^\.\/libraries$/ }, () => ({ path: resolve('src/platform/libraries.ts') }));
+  },
+};
+
+/** The app's bundler finds the workers by the code that starts them; here they lie beside the page. */
+const NAME_WORKERS = `
+  const Plain = Worker;
+  Worker = class extends Plain {
+    constructor(url, options) {
+      super(String(url).replace(/\\.worker$/, '.worker.js'), options);
+    }
+  };`;
+
+function workersBeside(files: string[]): string[] {
+  const starting = files.filter(
+    file => /^(src|e2e)\//.test(file) && readFileSync(file, 'utf8').includes('new Worker('),
+  );
+  return starting.flatMap(file => {
+    const folder = dirname(file);
+    const workers = readdirSync(folder).filter(name => name.endsWith('.worker.ts'));
+    return workers.map(name => join(folder, name));
+  });
+}

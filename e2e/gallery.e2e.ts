@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { PHONE } from './browser';
+import { testPage } from './testPage';
+
+const app = testPage('gallery');
+
+it.each([
+  { language: 'uk', dark: true, title: 'Налаштування' },
+  { language: 'en', dark: false, title: 'Settings' },
+])('fits every piece of the kit into a phone: %o', async ({ title, ...view }) => {
+  const page = await app.open({ size: PHONE, ...view });
+  await page.getByRole('heading', { name: title }).waitFor();
+  const beside = await page.locator('#root *').evaluateAll(parts =>
+    parts.flatMap(part => {
+      const { left, right } = part.getBoundingClientRect();
+      return left < 0 || right > innerWidth ? part.outerHTML.slice(0, 200) : [];
+    }),
+  );
+  expect(beside).toEqual([]);
+  expect(app.browser.errors).toEqual([]);
+});

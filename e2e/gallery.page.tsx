@@ -1,0 +1,4 @@
+import { KitGallery } from '../src/theme/gallery';
+import { show } from './show';
+
+show(<KitGallery />);

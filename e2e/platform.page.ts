@@ -1,0 +1,23 @@
+// Nothing but the platform layer.
+import { deviceDetails } from '../src/platform/deviceDetails';
+import * as downloads from '../src/platform/downloads';
+import * as files from '../src/platform/files';
+import * as http from '../src/platform/http';
+import * as keyValue from '../src/platform/keyValue';
+import { graphBytes } from '../src/platform/modules/graphBytes';
+import { reports } from '../src/platform/reports';
+import { startRuntime } from '../src/platform/runtime';
+import * as secure from '../src/platform/secure';
+import { updates } from '../src/platform/updates';
+
+const layer = {
+  ...{ deviceDetails, downloads, files, graphBytes, http, keyValue, reports, secure, updates },
+  startRuntime: (file = 'echo.worker') =>
+    startRuntime('nav', () => new Worker(new URL(`./${file}`, window.location.href))),
+};
+
+declare global {
+  var platform: typeof layer;
+}
+
+globalThis.platform = layer;
