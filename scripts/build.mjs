@@ -10,7 +10,10 @@ export const MAPS_FOLDER = 'build/maps';
 export async function buildApp() {
   await whenStale(
     APP_FOLDER,
-    ['src', 'public', 'app.json', 'metro.config.js', 'package-lock.json', 'scripts'],
+    [
+      ...['src', 'public', 'assets', 'scripts'],
+      ...['app.json', 'babel.config.js', 'metro.config.js', 'package-lock.json'],
+    ],
     async () => {
       await tool('app', 'expo', ['export', '--platform', 'web', '--output-dir', APP_FOLDER], {
         env: { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', CI: '1' },

@@ -18,9 +18,9 @@ await command(async () => {
   const browser = await ensureBrowser();
   await buildDemoRegion();
   await buildApp();
-  await tool('browser tests', 'vitest', ['run', '--config', 'e2e/vitest.config.ts'], {
+  await tool('browser tests', 'vitest', ['run', '--config', 'e2e/vitest.config.mts'], {
     show: true,
     env: { VUROV_BROWSER: browser },
-    remedy: 'Run one file with "npx vitest --config e2e/vitest.config.ts FILE".',
+    remedy: 'Run one file with "npx vitest --config e2e/vitest.config.mts FILE".',
   });
 });
