@@ -1,8 +1,13 @@
+const { readFileSync } = require('node:fs');
 const { join } = require('node:path');
 const { buildSync } = require('esbuild');
 const { getDefaultConfig } = require('expo/metro-config');
 
 const config = getDefaultConfig(__dirname);
+
+// Both shape the code that Metro keeps in its cache, which it would go on using after they changed.
+const shaping = ['app.json', 'babel.config.js'];
+config.cacheVersion = shaping.map(name => readFileSync(join(__dirname, name), 'utf8')).join();
 
 // Metro bundles packages whole; the report service's client is too large for that.
 const reportClient = join(__dirname, 'src/platform/reportClient.ts');
