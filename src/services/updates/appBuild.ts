@@ -6,7 +6,7 @@ import { get } from '../../platform/http';
 import { openLink, startActivity } from '../../platform/screens';
 import { shareFile } from '../../platform/share';
 import { updates } from '../../platform/updates';
-import { ALTSTORE_SOURCE_URL, STORE_BUILD, UPDATES_ORIGIN } from '../offline-map/buildSettings';
+import { ALTSTORE_SOURCE_URL, STORE_BUILD } from '../offline-map/buildSettings';
 
 /** The newest build of the app on the server, as its record tells it. */
 export interface LatestBuild {
@@ -33,9 +33,6 @@ export interface OwnBuild {
   /** False in development. */
   release: boolean;
 }
-
-/** A page has no native part: its updates come with the script. */
-export const { platform } = build;
 
 const FOLDER: Uri = `${files.cacheUri}/app-update`;
 /** Ends the names of files that are not checked yet. */
@@ -70,10 +67,14 @@ export function ownBuild(): OwnBuild {
 }
 
 /** Null when there is nothing for this install. */
-export async function fetchLatestBuild(signal?: AbortSignal): Promise<LatestBuild | null> {
-  if (platform === 'web' || STORE_BUILD || !UPDATES_ORIGIN) return null;
-  if (!isTrustworthy(UPDATES_ORIGIN)) throw new Error('Latest build: the server has no https');
-  const url = `${UPDATES_ORIGIN}/apps/${platform}/latest.json`;
+export async function fetchLatestBuild(
+  origin: string | null,
+  signal?: AbortSignal,
+): Promise<LatestBuild | null> {
+  // A page has no native part: its updates come with the script.
+  if (build.platform === 'web' || STORE_BUILD || !origin) return null;
+  if (!isTrustworthy(origin)) throw new Error('Latest build: the server has no https');
+  const url = `${origin}/apps/${build.platform}/latest.json`;
   const { status, body } = await get(url, { headers: { 'cache-control': 'no-cache' }, signal });
   if (status === 404) return null;
   if (status < 200 || status >= 300) throw new Error(`Latest build: ${httpError(status).message}`);
@@ -89,7 +90,7 @@ function isTrustworthy(origin: string): boolean {
 /** The record's file name becomes a path, here and on the server. */
 function toLatestBuild(record: Partial<LatestBuild> | null): LatestBuild | null {
   if (!record || !Number.isSafeInteger(record.build) || typeof record.file !== 'string') return null;
-  if (!/^[^/\\]+$/.test(record.file) || /^\.+$/.test(record.file) || record.platform !== platform)
+  if (!/^[^/\\]+$/.test(record.file) || /^\.+$/.test(record.file) || record.platform !== build.platform)
     return null;
   const { date, notes } = record;
   return {
@@ -99,8 +100,8 @@ function toLatestBuild(record: Partial<LatestBuild> | null): LatestBuild | null 
   };
 }
 
-export function buildFileUrl({ platform, file }: LatestBuild): string {
-  return `${UPDATES_ORIGIN}/apps/${platform}/${encodeURIComponent(file)}`;
+export function buildFileUrl(origin: string | null, { platform, file }: LatestBuild): string {
+  return `${origin}/apps/${platform}/${encodeURIComponent(file)}`;
 }
 
 /** The complete file, or null. */
@@ -112,8 +113,8 @@ export function downloadedFile(record: LatestBuild): Uri | null {
 /** Null after an abort. */
 export async function downloadBuild(
   record: LatestBuild,
-  onProgress: (bytesWritten: number) => void,
-  signal: AbortSignal,
+  url: string,
+  { onProgress, signal }: { onProgress(bytesWritten: number): void; signal: AbortSignal },
 ): Promise<Uri | null> {
   const complete = downloadedFile(record);
   if (complete) return complete;
@@ -121,7 +122,7 @@ export async function downloadBuild(
   const file = fileOf(record);
   const part = file + PART;
   try {
-    if (!(await download(buildFileUrl(record), part, { onProgress, signal }))) return null;
+    if (!(await download(url, part, { onProgress, signal }))) return null;
     const isWhole = await isAsRecorded(part, record);
     // After an abort the next download may already be writing under the same name.
     if (signal.aborted) return null;

@@ -1,48 +1,62 @@
 import { reports } from '../../platform/reports';
-import { downloadBuild, type LatestBuild, openDownloadedBuild } from './appBuild';
-import { type BuildDownload, getUpdateCenter, setUpdateCenter } from './updateState';
+import { buildFileUrl, downloadBuild, type LatestBuild, openDownloadedBuild } from './appBuild';
+import type { BuildDownload, UpdateStore } from './updateStore';
 
-/** The handle of the one download. Whoever finds another one here has been cancelled and changes nothing. */
-let current: AbortController | null = null;
+/** Brings the newer build of the app, one download at a time. */
+export class BuildDownloads {
+  /** The handle of the one download. Whoever finds another one here has been cancelled and changes nothing. */
+  private current: AbortController | null = null;
 
-/** Fetches the newer build of the app, and with `install` opens it then. */
-export async function getBuild({ install = false } = {}): Promise<void> {
-  const record = offeredBuild();
-  if (!record || getUpdateCenter().download?.phase === 'downloading') return;
-  const own = new AbortController();
-  current = own;
-  const show = (download: Omit<BuildDownload, 'build' | 'total'> | null) => {
-    if (current !== own) return;
-    setUpdateCenter({ download: download && { build: record.build, total: record.size, ...download } });
-  };
-  show({ phase: 'downloading', bytes: 0 });
-  try {
-    const onProgress = (bytes: number) => {
-      if (getUpdateCenter().download?.phase === 'downloading') show({ phase: 'downloading', bytes });
+  constructor(
+    private readonly store: UpdateStore,
+    private readonly origin: string | null,
+  ) {}
+
+  /** With `install` it opens the build then. */
+  readonly getBuild = async ({ install = false } = {}): Promise<void> => {
+    const record = this.offeredBuild();
+    if (!record || this.isDownloading) return;
+    const own = new AbortController();
+    this.current = own;
+    const show = (download: Omit<BuildDownload, 'build' | 'total'> | null) => {
+      if (this.current !== own) return;
+      this.store.show({ download: download && { build: record.build, total: record.size, ...download } });
     };
-    const file = await downloadBuild(record, onProgress, own.signal);
-    show(file === null ? null : { phase: 'ready', bytes: record.size });
-    if (file && install) await openDownloadedBuild(record);
-  } catch (error) {
-    if (current !== own) return;
-    reports.exception(error, { tags: { feature: 'app-update' } });
-    show({ phase: 'failed', bytes: 0, error: (error as Error).message });
+    show({ phase: 'downloading', bytes: 0 });
+    try {
+      const file = await downloadBuild(record, buildFileUrl(this.origin, record), {
+        onProgress: bytes => {
+          if (this.isDownloading) show({ phase: 'downloading', bytes });
+        },
+        signal: own.signal,
+      });
+      show(file === null ? null : { phase: 'ready', bytes: record.size });
+      if (file && install) await openDownloadedBuild(record);
+    } catch (error) {
+      if (this.current !== own) return;
+      reports.exception(error, { tags: { feature: 'app-update' } });
+      show({ phase: 'failed', bytes: 0, error: (error as Error).message });
+    }
+  };
+
+  readonly cancelBuildDownload = (): void => {
+    this.current?.abort();
+    this.current = null;
+    this.store.show({ download: null });
+  };
+
+  /** Opens the downloaded build; nothing happens while there is none. */
+  readonly openBuild = async (): Promise<void> => {
+    const record = this.offeredBuild();
+    if (record) await openDownloadedBuild(record);
+  };
+
+  get isDownloading(): boolean {
+    return this.store.getUpdateCenter().download?.phase === 'downloading';
   }
-}
 
-export function cancelBuildDownload(): void {
-  current?.abort();
-  current = null;
-  setUpdateCenter({ download: null });
-}
-
-/** Opens the downloaded build; nothing happens while there is none. */
-export async function openBuild(): Promise<void> {
-  const record = offeredBuild();
-  if (record) await openDownloadedBuild(record);
-}
-
-function offeredBuild(): LatestBuild | null {
-  const { found, latest } = getUpdateCenter();
-  return found.native ?? latest;
+  private offeredBuild(): LatestBuild | null {
+    const { found, latest } = this.store.getUpdateCenter();
+    return found.native ?? latest;
+  }
 }

@@ -1,48 +1,61 @@
-import { downloadRegion } from '../offline-map/mapDownload';
-import { getMapPacks, loadCatalog, type MapPacksState } from '../offline-map/mapPackStore';
-import { plannedBytes } from '../offline-map/planDownload';
+import type { MapPacksState } from '../offline-map/mapPackStore';
+import type { OfflineMaps } from '../offline-map/offlineMaps';
 import { installedRelease, regionNeedsUpdate, releaseFingerprint } from '../offline-map/releases';
 import { type MapUpdate, mapAction } from './updateRules';
-import { getUpdateCenter, setFound, storedUpdates, storeUpdates } from './updateState';
+import type { UpdateStore } from './updateStore';
 
-/** Sees what is new for the region in use; with `start`, fetches it when that costs the driver nothing. */
-export function refreshMap({ start = false } = {}): void {
-  const packs = getMapPacks();
-  const { active } = packs.installed;
-  const update = packs.catalog ? offeredUpdate(packs) : rememberedUpdate(packs);
-  if (packs.catalog && JSON.stringify(update) !== JSON.stringify(storedUpdates().map))
-    storeUpdates({ map: update });
+/** Finds what is new for the region in use, and brings it. */
+export class MapUpdates {
+  constructor(
+    private readonly store: UpdateStore,
+    private readonly maps: OfflineMaps,
+  ) {}
 
-  const map = packs.download?.region === active ? null : update;
-  const action = mapAction(map, getUpdateCenter().unmetered, storedUpdates().skippedMap);
-  const { found } = getUpdateCenter();
-  if (found.mapAction !== action || JSON.stringify(found.map) !== JSON.stringify(map))
-    setFound({ map, mapAction: action });
-  if (start && map && action === 'auto' && !packs.download) void downloadMapUpdate(map.region);
+  /** Looks anew; with `start`, fetches what it finds when that costs the driver nothing. */
+  refreshMap({ start = false } = {}): void {
+    const { store } = this;
+    const packs = this.maps.packs.getMapPacks();
+    const { active } = packs.installed;
+    const update = packs.catalog ? this.offeredUpdate(packs) : this.rememberedUpdate(packs);
+    if (packs.catalog && !isSame(update, store.remembered().map)) store.remember({ map: update });
+
+    const map = packs.download?.region === active ? null : update;
+    const { found, unmetered } = store.getUpdateCenter();
+    const action = mapAction(map, unmetered, store.remembered().skippedMap);
+    if (found.mapAction !== action || !isSame(found.map, map)) store.showFound({ map, mapAction: action });
+    if (start && map && action === 'auto' && !packs.download) void this.downloadMapUpdate(map.region);
+  }
+
+  /** As an automatic one: it waits for a network that costs nothing, and for the end of a drive. */
+  readonly downloadMapUpdate = async (region: string): Promise<void> => {
+    const { packs, downloads } = this.maps;
+    if (packs.getMapPacks().catalog ?? (await packs.loadCatalog()))
+      await downloads.downloadRegion(region, { auto: true });
+  };
+
+  /** The driver doesn't want this release of the map. */
+  readonly skipMap = (release: string): void => {
+    this.store.remember({ skippedMap: release });
+    this.refreshMap();
+  };
+
+  private offeredUpdate({ installed, catalog }: MapPacksState): MapUpdate | null {
+    const { active: region } = installed;
+    if (!catalog || region === null || !regionNeedsUpdate(installed, catalog, region)) return null;
+    const { name } = catalog.regions.find(offered => offered.region === region)!;
+    const release = releaseFingerprint(catalog, region)!;
+    const bytes = this.maps.plannedBytes(catalog, region);
+    return { region, name, osmDate: catalog.osm_date, release, bytes };
+  }
+
+  /** What an earlier run found, while it is not installed. */
+  private rememberedUpdate({ installed }: MapPacksState): MapUpdate | null {
+    const { map } = this.store.remembered();
+    if (!map?.release || map.region !== installed.active) return null;
+    return installedRelease(installed, map.region) === map.release ? null : map;
+  }
 }
 
-/** As an automatic one: it waits for a network that costs nothing, and for the end of a drive. */
-export async function downloadMapUpdate(region: string): Promise<void> {
-  if (getMapPacks().catalog ?? (await loadCatalog())) await downloadRegion(region, { auto: true });
-}
-
-/** The driver doesn't want this release of the map. */
-export function skipMap(release: string): void {
-  storeUpdates({ skippedMap: release });
-  refreshMap();
-}
-
-function offeredUpdate({ installed, catalog }: MapPacksState): MapUpdate | null {
-  const { active: region } = installed;
-  if (!catalog || region === null || !regionNeedsUpdate(installed, catalog, region)) return null;
-  const { name } = catalog.regions.find(offered => offered.region === region)!;
-  const release = releaseFingerprint(catalog, region)!;
-  return { region, name, osmDate: catalog.osm_date, release, bytes: plannedBytes(catalog, region) };
-}
-
-/** What an earlier run found, while it is not installed. */
-function rememberedUpdate({ installed }: MapPacksState): MapUpdate | null {
-  const { map } = storedUpdates();
-  if (!map?.release || map.region !== installed.active) return null;
-  return installedRelease(installed, map.region) === map.release ? null : map;
+function isSame(one: MapUpdate | null, other: MapUpdate | null): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
 }

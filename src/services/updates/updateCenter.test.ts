@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { fake as appNotice } from '../../platform/modules/appNotice.memory';
 import { observable } from '../../platform/observable';
-import type { Kept } from '../offline-map/testing/app';
-import { until } from '../offline-map/testing/app';
+import { type Kept, until } from '../offline-map/testing/app';
 import { contents, makeRelease, type Release } from '../offline-map/testing/mapServer';
 import { fakeSource } from '../testing/fakeSource';
 import { newBuild, startUpdatesApp } from './testing/updatesApp';
@@ -24,13 +24,12 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The app with its update center running; the car stands. */
-async function startCenter({ kept, metered = false }: { kept?: Kept; metered?: boolean } = {}) {
-  const app = await startUpdatesApp({ kept });
-  const network = (await import('../../platform/network.memory')).fake;
-  network.set({ type: metered ? 'cellular' : 'wifi' });
+/** The app with all that its update center needs; the car stands. */
+function startCenter({ kept, metered = false }: { kept?: Kept; metered?: boolean } = {}) {
+  const app = startUpdatesApp({ kept });
+  if (metered) app.network.set({ type: 'cellular' });
   const notices: string[] = [];
-  (await import('../../platform/modules/appNotice.memory')).fake.set({
+  appNotice.set({
     showUpdateNotice: (...[, , , link]) => notices.push(link) > 0,
     cancelUpdateNotice: () => void notices.push('cancelled'),
   });
@@ -41,41 +40,35 @@ async function startCenter({ kept, metered = false }: { kept?: Kept; metered?: b
     position: fakeSource({ speedMps: 0 }),
     carScreen: observable(false),
   };
-  return {
-    ...{ ...app, network, notices, activity },
-    script: (await import('../../platform/updates.memory')).fake,
-    permissions: (await import('../../platform/permissions.memory')).fake,
-    start: () => app.updates.startUpdateCenter(activity),
-    state: app.updates.getUpdateCenter,
-  };
+  return { ...app, notices, activity, start: () => app.center.startUpdateCenter(activity) };
 }
 
 test('each newer build is announced once, and the notice goes when there is none', async () => {
-  const { updates, announce, notices, permissions, start, state } = await startCenter();
+  const { center, announce, notices, permissions, start, state } = startCenter();
   announce((await newBuild()).record);
   start();
   await vi.advanceTimersByTimeAsync(4999);
   expect(state().lastCheck).toBeNull();
   await until(() => state().lastCheck !== null);
   expect(state().found.native?.build).toBe(121);
-  expect(updates.waitingUpdateInfo()).toEqual({ upd_build: '121 2025-03-14', upd_js: '' });
-  await updates.checkForUpdates('manual');
+  expect(center.waitingUpdateInfo()).toEqual({ upd_build: '121 2025-03-14', upd_js: '' });
+  await center.checkForUpdates('manual');
   announce((await newBuild({ build: 122, date: undefined })).record);
-  await updates.checkForUpdates('manual');
-  expect(updates.waitingUpdateInfo().upd_build).toBe('122');
+  await center.checkForUpdates('manual');
+  expect(center.waitingUpdateInfo().upd_build).toBe('122');
   announce(null);
-  await updates.checkForUpdates('manual');
+  await center.checkForUpdates('manual');
   expect(notices).toEqual(['vurov://more/update', 'vurov://more/update', 'cancelled']);
   expect(permissions.requests).toEqual(['notifications']);
 });
 
 test('the first thing that went wrong is told, and a check on the way costs no money', async () => {
-  const { updates, announce, appState, network, http, script, start, state } = await startCenter();
+  const { center, announce, appState, network, http, script, start, state } = startCenter();
   start();
   await until(() => state().lastCheck !== null);
   announce({}, 500);
   script.offer({ updateId: 'next', message: null });
-  await updates.checkForUpdates('manual');
+  await center.checkForUpdates('manual');
   expect(state()).toMatchObject({ checking: false, checkError: 'Latest build: HTTP 500' });
   expect(script.calls).toEqual(['check', 'fetch']);
 
@@ -98,7 +91,7 @@ test('the first thing that went wrong is told, and a check on the way costs no m
 
 /** An app that has the old map of Odesa. */
 async function withOldMap(): Promise<Kept> {
-  const app = await startUpdatesApp();
+  const app = startUpdatesApp();
   app.publish(maps.old);
   await app.maps.loadCatalog();
   void app.maps.downloadRegion('odesa');
@@ -107,23 +100,23 @@ async function withOldMap(): Promise<Kept> {
 }
 
 test('a newer map is remembered without a network, and comes when it costs nothing and nobody drives', async () => {
-  const first = await startCenter({ kept: await withOldMap(), metered: true });
+  const first = startCenter({ kept: await withOldMap(), metered: true });
   first.publish(maps.new);
   first.start();
-  await first.updates.checkForUpdates('manual');
+  await first.center.checkForUpdates('manual');
   expect(first.state().found).toMatchObject({ map: { osmDate: '2026-02-01' }, mapAction: 'dot' });
 
-  const { updates, publish, network, activity, start, state, ...app } = await startCenter({
+  const { center, publish, network, activity, start, state, ...app } = startCenter({
     kept: first.keep(),
     metered: true,
   });
   start();
-  updates.refreshMap();
+  center.map.refreshMap();
   const { map } = state().found;
   expect(map).toEqual(first.state().found.map);
-  updates.skipMap(map!.release);
+  center.map.skipMap(map!.release);
   expect(state().found.mapAction).toBe('none');
-  updates.skipMap('another');
+  center.map.skipMap('another');
 
   publish(maps.new);
   activity.recorder.set({ state: 'recording' });
@@ -138,9 +131,9 @@ test('a newer map is remembered without a network, and comes when it costs nothi
 });
 
 test('the app restarts into a new script when the last trip has ended and nobody looks', async () => {
-  const { updates, appState, activity, script, start } = await startCenter();
+  const { center, appState, activity, script, start } = startCenter();
   start();
-  updates.setJsReady('next', 'Better');
+  center.setJsReady('next', 'Better');
   activity.recorder.set({ state: 'recording' });
   appState.fake.set('background');
   await vi.advanceTimersByTimeAsync(HOUR_MS);
@@ -152,9 +145,9 @@ test('the app restarts into a new script when the last trip has ended and nobody
 });
 
 test('what is put off comes back after three days', async () => {
-  const { updates } = await startCenter();
-  updates.snooze('store');
+  const { center } = startCenter();
+  center.snooze('store');
   await vi.advanceTimersByTimeAsync(73 * HOUR_MS);
-  updates.snooze('js:next');
-  expect(updates.getSnoozed()).toEqual({ 'js:next': Date.now() + 72 * HOUR_MS });
+  center.snooze('js:next');
+  expect(center.getSnoozed()).toEqual({ 'js:next': Date.now() + 72 * HOUR_MS });
 });

@@ -1,5 +1,5 @@
 import { stringsNow } from '../../i18n/provider';
-import { getAppState, onAppState } from '../../platform/appState';
+import { type AppState, getAppState, onAppState } from '../../platform/appState';
 import { device } from '../../platform/device';
 import type { Unsubscribe } from '../../platform/errors';
 import { appNotice } from '../../platform/modules/appNotice';
@@ -9,19 +9,19 @@ import { reports } from '../../platform/reports';
 import { updates } from '../../platform/updates';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import { UPDATES_ORIGIN } from '../offline-map/buildSettings';
 import {
   currentDownloadNetwork,
   isUnmetered,
   onDownloadNetwork,
   onNetworkChange,
 } from '../offline-map/downloadNetwork';
-import { setInstallGate } from '../offline-map/installedRegions';
-import { setDownloadNetwork } from '../offline-map/mapDownload';
-import { getMapPacks, loadCatalog, subscribeMapPacks } from '../offline-map/mapPackStore';
+import { type OfflineMaps, offlineMaps } from '../offline-map/offlineMaps';
 import type { ShownPosition } from '../position/shownPosition';
 import type { Source } from '../source';
 import { clearDownloads, fetchLatestBuild, nativeBuildReady, ownBuild } from './appBuild';
-import { refreshMap } from './mapUpdates';
+import { BuildDownloads } from './buildDownload';
+import { MapUpdates } from './mapUpdates';
 import {
   MOVING_MPS,
   nativeUpdate,
@@ -30,7 +30,7 @@ import {
   SNOOZE_MS,
   updateNotice,
 } from './updateRules';
-import { getUpdateCenter, setUpdateCenter, storedUpdates, storeUpdates } from './updateState';
+import { UpdateStore } from './updateStore';
 
 const FIRST_CHECK_MS = 5000;
 const FETCH_LIMIT_MS = 15_000;
@@ -54,80 +54,229 @@ export interface UpdateActivity {
   carScreen: Pick<Observable<boolean>, 'get' | 'subscribe'>;
 }
 
-let activity: UpdateActivity | null = null;
-let backgroundSinceMs: number | null = null;
-let backgroundTimer: ReturnType<typeof setTimeout> | undefined;
-let reloading = false;
-/** The app is in the background only because the system's question lies above it. */
-let asking = false;
+/** Looks for newer builds, scripts and maps, and brings them when that disturbs nobody. */
+export class UpdateCenter {
+  readonly store = new UpdateStore();
+  readonly builds: BuildDownloads;
+  readonly map: MapUpdates;
+  private readonly maps: OfflineMaps;
+  private readonly origin: string | null;
+  private activity: UpdateActivity | null = null;
+  private subscriptions: Unsubscribe[] = [];
+  private firstCheck: ReturnType<typeof setTimeout> | undefined;
+  private backgroundSinceMs: number | null = null;
+  private backgroundTimer: ReturnType<typeof setTimeout> | undefined;
+  private reloading = false;
+  /** The app is in the background only because the system's question lies above it. */
+  private asking = false;
 
-/** Looks for updates from now on. Later calls do nothing. */
-export function startUpdateCenter(watched: UpdateActivity): void {
-  if (activity) return;
-  activity = watched;
-  const { recorder, routes, link, carScreen } = watched;
-  clearDownloads();
-  setInstallGate({
-    allowed: () => !isDriving(watched),
-    subscribe: listener => subscribeAll([recorder, routes], listener),
-  });
-  subscribeAll([recorder, routes, link, carScreen], considerReload);
-  followMapPacks();
-  setDownloadNetwork({ current: currentDownloadNetwork, subscribe: onDownloadNetwork });
-  onNetworkChange(unmetered => {
-    if (unmetered === getUpdateCenter().unmetered) return;
-    setUpdateCenter({ unmetered });
-    refreshMap({ start: unmetered });
-  });
-  onAppState(followAppState);
-  setTimeout(() => void checkForUpdates('launch'), FIRST_CHECK_MS);
-}
-
-export async function checkForUpdates(reason: 'launch' | 'resume' | 'manual'): Promise<void> {
-  if (getUpdateCenter().checking) return;
-  setUpdateCenter({ checking: true });
-  const unmetered = await isUnmetered().catch(() => false);
-  const { lastCheck } = getUpdateCenter();
-  const isDue = lastCheck === null || Date.now() - lastCheck >= RESUME_CHECK_EVERY_MS;
-  if (reason === 'resume' && !(unmetered && isDue)) {
-    setUpdateCenter({ unmetered, checking: false });
-    return;
+  constructor({
+    maps = offlineMaps,
+    origin = UPDATES_ORIGIN,
+  }: { maps?: OfflineMaps; origin?: string | null } = {}) {
+    this.maps = maps;
+    this.origin = origin;
+    this.builds = new BuildDownloads(this.store, origin);
+    this.map = new MapUpdates(this.store, maps);
   }
-  setUpdateCenter({ unmetered, checkError: null });
 
-  const errors: (string | null)[] = [await failureOf(checkBuild)];
-  if (reason !== 'launch') errors.push(await failureOf(checkScript));
-  if (reason === 'manual' || Date.now() - storedUpdates().lastCatalogCheck > CATALOG_EVERY_MS) {
-    if (await loadCatalog()) storeUpdates({ lastCatalogCheck: Date.now() });
-    else errors.push(getMapPacks().catalogError);
+  /** Looks for updates from now on. Later calls do nothing. */
+  readonly startUpdateCenter = (activity: UpdateActivity): void => {
+    if (this.activity) return;
+    this.activity = activity;
+    const { recorder, routes, link, carScreen } = activity;
+    clearDownloads();
+    this.maps.regions.setInstallGate({
+      allowed: () => !isDriving(activity),
+      subscribe: listener => subscribeAll([recorder, routes], listener),
+    });
+    this.maps.downloads.setDownloadNetwork({
+      current: currentDownloadNetwork,
+      subscribe: onDownloadNetwork,
+    });
+    this.subscriptions = [
+      subscribeAll([recorder, routes, link, carScreen], () => this.considerReload()),
+      this.followMapPacks(),
+      onNetworkChange(unmetered => this.followNetwork(unmetered)),
+      onAppState(state => this.followAppState(state)),
+    ];
+    this.firstCheck = setTimeout(() => void this.checkForUpdates('launch'), FIRST_CHECK_MS);
+  };
+
+  readonly checkForUpdates = async (reason: 'launch' | 'resume' | 'manual'): Promise<void> => {
+    const { store } = this;
+    if (store.getUpdateCenter().checking) return;
+    store.show({ checking: true });
+    const unmetered = await isUnmetered().catch(() => false);
+    const { lastCheck } = store.getUpdateCenter();
+    const isDue = lastCheck === null || Date.now() - lastCheck >= RESUME_CHECK_EVERY_MS;
+    if (reason === 'resume' && !(unmetered && isDue)) {
+      store.show({ unmetered, checking: false });
+      return;
+    }
+    store.show({ unmetered, checkError: null });
+
+    const errors: (string | null)[] = [await failureOf(() => this.checkBuild())];
+    if (reason !== 'launch') errors.push(await failureOf(checkScript));
+    if (reason === 'manual' || Date.now() - store.remembered().lastCatalogCheck > CATALOG_EVERY_MS) {
+      const { loadCatalog, getMapPacks } = this.maps.packs;
+      if (await loadCatalog()) store.remember({ lastCatalogCheck: Date.now() });
+      else errors.push(getMapPacks().catalogError);
+    }
+    errors.push(await failureOf(async () => this.map.refreshMap({ start: true })));
+    const checkError = errors.find(error => error !== null) ?? null;
+    store.show({ checking: false, lastCheck: Date.now(), checkError });
+  };
+
+  /** The prompts that the driver has put off, and until when. */
+  readonly getSnoozed = (): Record<string, number> => this.store.remembered().snoozed;
+
+  readonly snooze = (key: string): void => {
+    const now = Date.now();
+    const waiting = Object.entries(this.getSnoozed()).filter(([, until]) => until > now);
+    this.store.remember({ snoozed: { ...Object.fromEntries(waiting), [key]: now + SNOOZE_MS } });
+  };
+
+  /** The downloaded script update that waits for a restart; null for both when there is none. */
+  readonly setJsReady = (id: string | null, message: string | null): void => {
+    const { found, jsMessage } = this.store.getUpdateCenter();
+    if (found.js === id && jsMessage === message) return;
+    this.store.show({ found: { ...found, js: id }, jsMessage: message });
+  };
+
+  /** For the head of every trip file. */
+  readonly waitingUpdateInfo = (): { upd_build: string; upd_js: string } => ({
+    upd_build: this.store.remembered().waitingBuild ?? '',
+    upd_js: this.store.getUpdateCenter().found.js ?? '',
+  });
+
+  /** Stops where it is, as when the app ends. */
+  close(): void {
+    clearTimeout(this.firstCheck);
+    clearTimeout(this.backgroundTimer);
+    for (const unsubscribe of this.subscriptions) unsubscribe();
+    this.builds.cancelBuildDownload();
   }
-  errors.push(await failureOf(async () => refreshMap({ start: true })));
-  const checkError = errors.find(error => error !== null) ?? null;
-  setUpdateCenter({ checking: false, lastCheck: Date.now(), checkError });
+
+  private async checkBuild(): Promise<void> {
+    const limit = new AbortController();
+    const timer = setTimeout(() => limit.abort(), FETCH_LIMIT_MS);
+    const latest = await fetchLatestBuild(this.origin, limit.signal).finally(() => clearTimeout(timer));
+    await nativeBuildReady;
+    const native = nativeUpdate(latest, ownBuild());
+    this.store.show({ latest, found: { ...this.store.getUpdateCenter().found, native } });
+    const waitingBuild = native && `${native.build} ${native.date?.slice(0, 10) ?? ''}`.trim();
+    this.store.remember({ waitingBuild });
+    void this.notifyNativeUpdate();
+  }
+
+  private async notifyNativeUpdate(): Promise<void> {
+    if (!appNotice) return;
+    const { store } = this;
+    try {
+      const { native } = store.getUpdateCenter().found;
+      const { show, cancel } = updateNotice(native, store.remembered().noticedBuild);
+      if (cancel) {
+        appNotice.cancelUpdateNotice();
+        store.remember({ noticedBuild: null });
+      }
+      if (show === null) return;
+      await this.askForNotices();
+      const { updateNoticeTitle, updateNoticeText, updateNoticeChannel } = stringsNow();
+      if (appNotice.showUpdateNotice(updateNoticeTitle, updateNoticeText, updateNoticeChannel, NOTICE_LINK))
+        store.remember({ noticedBuild: show });
+    } catch (error) {
+      reports.exception(error, FEATURE);
+    }
+  }
+
+  /** Once per install, and never while the car moves. */
+  private async askForNotices(): Promise<void> {
+    const { askedNotifications } = this.store.remembered();
+    if ((device.apiLevel ?? 0) < NOTICES_NEED_PERMISSION || askedNotifications) return;
+    const speedMps = this.activity?.position.getSnapshot()?.speedMps ?? 0;
+    if (getAppState() !== 'active' || speedMps > MOVING_MPS) return;
+    this.store.remember({ askedNotifications: true });
+    this.asking = true;
+    await notifications.request().catch(error => console.warn('notification permission', error));
+    this.asking = false;
+  }
+
+  /** Their state changes with every downloaded block; only some of it matters here. */
+  private followMapPacks(): Unsubscribe {
+    const { getMapPacks, subscribeMapPacks } = this.maps.packs;
+    const facts = () => {
+      const { installed, catalog, download } = getMapPacks();
+      return [installed, catalog, download?.region, download?.phase];
+    };
+    let seen = facts();
+    return subscribeMapPacks(() => {
+      const now = facts();
+      if (now.every((fact, i) => fact === seen[i])) return;
+      seen = now;
+      this.map.refreshMap();
+    });
+  }
+
+  private followNetwork(unmetered: boolean): void {
+    if (unmetered === this.store.getUpdateCenter().unmetered) return;
+    this.store.show({ unmetered });
+    this.map.refreshMap({ start: unmetered });
+  }
+
+  private followAppState(state: AppState): void {
+    clearTimeout(this.backgroundTimer);
+    if (state === 'active') {
+      this.backgroundSinceMs = null;
+      void this.checkForUpdates('resume');
+    }
+    if (state !== 'background') return;
+    const sinceMs = Date.now();
+    this.backgroundSinceMs = sinceMs;
+    this.backgroundTimer = setTimeout(() => {
+      if (Date.now() - sinceMs <= RELOAD_BACKGROUND_MS + TIMER_SLACK_MS) this.considerReload();
+    }, RELOAD_BACKGROUND_MS);
+  }
+
+  /** Restarts into a waiting script update as soon as nobody would notice. */
+  private considerReload(): void {
+    const { activity } = this;
+    if (!activity || this.reloading || this.asking || getAppState() === 'active') return;
+    const { js } = this.store.getUpdateCenter().found;
+    const mapDownload = this.maps.packs.getMapPacks().download;
+    const blocker = reloadBlocker({
+      jsPending: js !== null,
+      backgroundSinceMs: this.backgroundSinceMs,
+      now: Date.now(),
+      recorder: activity.recorder.getSnapshot().state,
+      route: activity.routes.getSnapshot() !== null,
+      carScreen: activity.carScreen.get(),
+      link: activity.link.getSnapshot().link,
+      speedMps: activity.position.getSnapshot()?.speedMps,
+      downloading: this.builds.isDownloading || (mapDownload !== null && mapDownload.phase !== 'paused'),
+    });
+    if (blocker !== null) return;
+    this.reloading = true;
+    reports.breadcrumb({
+      category: 'app-update',
+      message: `restart into JS update ${js} in the background`,
+    });
+    updates.reload().catch(error => {
+      this.reloading = false;
+      reports.exception(error, FEATURE);
+    });
+  }
 }
 
-/** The prompts that the driver has put off, and until when. */
-export function getSnoozed(): Record<string, number> {
-  return storedUpdates().snoozed;
-}
+/** The app's own, which everything below is bound to. */
+const updateCenter = new UpdateCenter();
 
-export function snooze(key: string): void {
-  const now = Date.now();
-  const waiting = Object.entries(getSnoozed()).filter(([, until]) => until > now);
-  storeUpdates({ snoozed: { ...Object.fromEntries(waiting), [key]: now + SNOOZE_MS } });
-}
-
-/** The downloaded script update that waits for a restart; null for both when there is none. */
-export function setJsReady(id: string | null, message: string | null): void {
-  const { found, jsMessage } = getUpdateCenter();
-  if (found.js === id && jsMessage === message) return;
-  setUpdateCenter({ found: { ...found, js: id }, jsMessage: message });
-}
-
-/** For the head of every trip file. */
-export function waitingUpdateInfo(): { upd_build: string; upd_js: string } {
-  return { upd_build: storedUpdates().waitingBuild ?? '', upd_js: getUpdateCenter().found.js ?? '' };
-}
+export const { startUpdateCenter, checkForUpdates, getSnoozed, snooze, setJsReady, waitingUpdateInfo } =
+  updateCenter;
+export const { getUpdateCenter, subscribeUpdateCenter, useUpdateCenter, useUpdateBadges } =
+  updateCenter.store;
+export const { downloadMapUpdate, skipMap } = updateCenter.map;
+export const { getBuild, cancelBuildDownload, openBuild } = updateCenter.builds;
 
 async function failureOf(step: () => Promise<void>): Promise<string | null> {
   try {
@@ -138,106 +287,8 @@ async function failureOf(step: () => Promise<void>): Promise<string | null> {
   }
 }
 
-async function checkBuild(): Promise<void> {
-  const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(), FETCH_LIMIT_MS);
-  const latest = await fetchLatestBuild(limit.signal).finally(() => clearTimeout(timer));
-  await nativeBuildReady;
-  const native = nativeUpdate(latest, ownBuild());
-  setUpdateCenter({ latest, found: { ...getUpdateCenter().found, native } });
-  storeUpdates({ waitingBuild: native && `${native.build} ${native.date?.slice(0, 10) ?? ''}`.trim() });
-  void notifyNativeUpdate();
-}
-
 async function checkScript(): Promise<void> {
   if (updates.enabled && (await updates.check())) await updates.fetch();
-}
-
-async function notifyNativeUpdate(): Promise<void> {
-  if (!appNotice) return;
-  try {
-    const { show, cancel } = updateNotice(getUpdateCenter().found.native, storedUpdates().noticedBuild);
-    if (cancel) {
-      appNotice.cancelUpdateNotice();
-      storeUpdates({ noticedBuild: null });
-    }
-    if (show === null) return;
-    await askForNotices();
-    const { updateNoticeTitle, updateNoticeText, updateNoticeChannel } = stringsNow();
-    if (appNotice.showUpdateNotice(updateNoticeTitle, updateNoticeText, updateNoticeChannel, NOTICE_LINK))
-      storeUpdates({ noticedBuild: show });
-  } catch (error) {
-    reports.exception(error, FEATURE);
-  }
-}
-
-/** Once per install, and never while the car moves. */
-async function askForNotices(): Promise<void> {
-  if ((device.apiLevel ?? 0) < NOTICES_NEED_PERMISSION || storedUpdates().askedNotifications) return;
-  const speedMps = activity?.position.getSnapshot()?.speedMps ?? 0;
-  if (getAppState() !== 'active' || speedMps > MOVING_MPS) return;
-  storeUpdates({ askedNotifications: true });
-  asking = true;
-  await notifications.request().catch(error => console.warn('notification permission', error));
-  asking = false;
-}
-
-/** Their state changes with every downloaded block; only some of it matters here. */
-function followMapPacks(): void {
-  const facts = () => {
-    const { installed, catalog, download } = getMapPacks();
-    return [installed, catalog, download?.region, download?.phase];
-  };
-  let seen = facts();
-  subscribeMapPacks(() => {
-    const now = facts();
-    if (now.every((fact, i) => fact === seen[i])) return;
-    seen = now;
-    refreshMap();
-  });
-}
-
-function followAppState(state: 'active' | 'inactive' | 'background'): void {
-  clearTimeout(backgroundTimer);
-  if (state === 'active') {
-    backgroundSinceMs = null;
-    void checkForUpdates('resume');
-  }
-  if (state !== 'background') return;
-  const sinceMs = Date.now();
-  backgroundSinceMs = sinceMs;
-  backgroundTimer = setTimeout(() => {
-    if (Date.now() - sinceMs <= RELOAD_BACKGROUND_MS + TIMER_SLACK_MS) considerReload();
-  }, RELOAD_BACKGROUND_MS);
-}
-
-/** Restarts into a waiting script update as soon as nobody would notice. */
-function considerReload(): void {
-  if (!activity || reloading || asking || getAppState() === 'active') return;
-  const { found, download } = getUpdateCenter();
-  const mapDownload = getMapPacks().download;
-  const blocker = reloadBlocker({
-    jsPending: found.js !== null,
-    backgroundSinceMs,
-    now: Date.now(),
-    recorder: activity.recorder.getSnapshot().state,
-    route: activity.routes.getSnapshot() !== null,
-    carScreen: activity.carScreen.get(),
-    link: activity.link.getSnapshot().link,
-    speedMps: activity.position.getSnapshot()?.speedMps,
-    downloading:
-      download?.phase === 'downloading' || (mapDownload !== null && mapDownload.phase !== 'paused'),
-  });
-  if (blocker !== null) return;
-  reloading = true;
-  reports.breadcrumb({
-    category: 'app-update',
-    message: `restart into JS update ${found.js} in the background`,
-  });
-  updates.reload().catch(error => {
-    reloading = false;
-    reports.exception(error, FEATURE);
-  });
 }
 
 function isDriving({ recorder, routes }: UpdateActivity): boolean {

@@ -1,7 +1,13 @@
 import { md5 } from 'hash-wasm';
+import * as appNotice from '../../../platform/modules/appNotice.memory';
+import * as network from '../../../platform/network.memory';
+import * as permissions from '../../../platform/permissions.memory';
+import * as screens from '../../../platform/screens.memory';
+import * as script from '../../../platform/updates.memory';
 import { startApp } from '../../offline-map/testing/app';
 import { ORIGIN } from '../../offline-map/testing/mapServer';
 import type { LatestBuild } from '../appBuild';
+import { UpdateCenter } from '../updateCenter';
 
 const APPS = `${ORIGIN}/apps/android`;
 
@@ -16,19 +22,19 @@ export async function newBuild(change: Partial<LatestBuild> = {}) {
   return { record, content, url: `${APPS}/${encodeURIComponent(record.file)}` };
 }
 
-/** Starts the app anew, on a phone that has build 1. */
-export async function startUpdatesApp(options: Parameters<typeof startApp>[0] = {}) {
-  const app = await startApp(options);
-  const rest = {
-    ...(await import('../appBuild')),
-    ...(await import('../buildDownload')),
-    ...(await import('../mapUpdates')),
-    ...(await import('../updateState')),
-    ...(await import('../updateCenter')),
-  };
+let running: UpdateCenter | null = null;
+
+/** Starts the app anew, on a phone that has build 1. Its update center waits for its start. */
+export function startUpdatesApp(options: Parameters<typeof startApp>[0] = {}) {
+  running?.close();
+  for (const { fake } of [network, permissions, screens, script]) fake.reset();
+  appNotice.fake.set(null);
+  const app = startApp(options);
+  const center = new UpdateCenter({ maps: app.offlineMaps, origin: ORIGIN });
+  running = center;
   return {
-    ...app,
-    updates: rest,
+    ...{ ...app, center, state: center.store.getUpdateCenter },
+    ...{ network: network.fake, permissions: permissions.fake, screens: screens.fake, script: script.fake },
     /** Makes this what the server says of the newest build; null: nothing is published. */
     announce(record: unknown, status = record === null ? 404 : 200) {
       app.http.fake.serve(({ url }) =>
