@@ -2,6 +2,7 @@ import type { FeatureCollection, Point } from 'geojson';
 import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import type { SearchIndex } from '../nav/search/searchIndex';
+import { pointFeatures } from './mapFeatures';
 
 /** Within this distance of the car, house numbers, entrances and places show at full opacity... */
 export const NEAR_NUMBERS_M = 250;
@@ -55,7 +56,7 @@ export function nearHouses(
   const reachM = NEAR_NUMBERS_M + NEAR_FADE_M;
   const opacity = (house: LatLon) =>
     Math.min(1, Math.max(0, (reachM - haversineM(near, house)) / NEAR_FADE_M));
-  return points(index.housesNear(near, reachM), house => ({ n: house.house, o: opacity(house) }));
+  return pointFeatures(index.housesNear(near, reachM), house => ({ n: house.house, o: opacity(house) }));
 }
 
 /** The doors of houses in an area; `r` is what is written beside them, or "". */
@@ -63,21 +64,7 @@ export function entranceFeatures(
   index: Pick<SearchIndex, 'entrancesIn'> | null,
   area: Box | null,
 ): FeatureCollection<Point, { r: string }> | null {
-  return index && area && points(index.entrancesIn(...area), ({ ref }) => ({ r: ref ?? '' }));
-}
-
-function points<Place extends LatLon, Properties>(
-  places: Place[],
-  describe: (place: Place) => Properties,
-): FeatureCollection<Point, Properties> {
-  return {
-    type: 'FeatureCollection',
-    features: places.map(place => ({
-      type: 'Feature',
-      properties: describe(place),
-      geometry: { type: 'Point', coordinates: [place.lon, place.lat] },
-    })),
-  };
+  return index && area && pointFeatures(index.entrancesIn(...area), ({ ref }) => ({ r: ref ?? '' }));
 }
 
 export type Box = [west: number, south: number, east: number, north: number];
