@@ -1,12 +1,12 @@
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { finishStyle } from '../../config/mapFinish';
-import { useT } from '../../i18n/provider';
+import type { MapStyle } from '../../config/mapStyle';
+import { useMapStyle } from '../../config/packStyle';
 import { useColorScheme } from '../../platform/display';
-import { MapCamera, MapView } from '../../platform/map';
+import { type Bounds, MapCamera, MapView } from '../../platform/map';
+import { installedRegion } from '../../services/offline-map/installedMaps';
 import { useMapPacks } from '../../services/offline-map/offlineMaps';
-import { usePalette } from '../../theme/palette';
-import { type ActiveRegion, readActiveRegion } from './activeRegion';
+import { type Scheme, usePalette } from '../../theme/palette';
 import { FirstMap } from './FirstMap';
 import { MapCredit } from './MapCredit';
 
@@ -17,25 +17,31 @@ const STREET_ZOOM = 14.8;
 export function RegionMap() {
   const { bg } = usePalette();
   const { installed } = useMapPacks();
-  const region = useMemo(() => readActiveRegion(installed), [installed]);
+  const scheme = useColorScheme() === 'dark' ? 'dark' : 'light';
+  const style = useMapStyle(scheme);
+  const region = installedRegion(installed, installed.active);
   return (
     <View style={[StyleSheet.absoluteFill, { backgroundColor: bg }]}>
-      {region ? <RegionSurface region={region} /> : <FirstMap />}
+      {style && region ? (
+        <RegionSurface style={style} bounds={region.bounds} scheme={scheme} />
+      ) : (
+        <FirstMap />
+      )}
     </View>
   );
 }
 
-function RegionSurface({ region: { style, world, bounds } }: { region: ActiveRegion }) {
-  const scheme = useColorScheme() === 'dark' ? 'dark' : 'light';
-  const { language } = useT();
+interface RegionSurfaceProps {
+  style: MapStyle;
+  bounds: Bounds;
+  scheme: Scheme;
+}
+
+function RegionSurface({ style, bounds, scheme }: RegionSurfaceProps) {
   const [loaded, setLoaded] = useState(false);
-  const mapStyle = useMemo(
-    () => finishStyle(style, { scheme, world, language }),
-    [style, scheme, world, language],
-  );
   return (
     <>
-      <MapView style={StyleSheet.absoluteFill} mapStyle={mapStyle} onStyleLoaded={() => setLoaded(true)}>
+      <MapView style={StyleSheet.absoluteFill} mapStyle={style} onStyleLoaded={() => setLoaded(true)}>
         <MapCamera initial={{ bounds, zoom: STREET_ZOOM }} />
       </MapView>
       <MapCredit at={{ bottom: 8, left: 18 }} scheme={scheme} start={loaded} />
