@@ -119,7 +119,8 @@ const dark: Palette = {
   cardShadow: '0 12px 40px rgba(0,0,0,0.25)',
   route: '#00D4FF',
   routeAlt: '#93ABC4',
-  routeAltCasing: '#000000',
+  // Black, as round the streets, would hide it among them.
+  routeAltCasing: '#007C96',
   routeCasing: '#000000',
   maneuver: '#FFFFFF',
   maneuverEdge: '#000000',

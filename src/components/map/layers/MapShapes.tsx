@@ -1,0 +1,30 @@
+import type { FeatureCollection } from 'geojson';
+import type { StyleLayer } from '../../../config/mapStyle';
+import { type Feature, MapLayer, MapSource } from '../../../platform/map';
+
+/** How a layer of the app's own looks; where it draws from is told by what stands around it. */
+export type Look = Pick<StyleLayer, 'id' | 'type' | 'filter' | 'minzoom' | 'layout' | 'paint'>;
+
+export interface MapShapesProps {
+  id: string;
+  data: FeatureCollection;
+  /** From below. The map draws anew only what is another object than before. */
+  looks: Look[];
+  /** The style's layer directly under which all of them lie; without one they lie on top. */
+  below?: string;
+  onPress?(features: Feature[]): boolean;
+}
+
+/** Shapes on the map, drawn by one or more layers. */
+export function MapShapes({ id, data, looks, below, onPress }: MapShapesProps) {
+  return (
+    <MapSource id={id} data={data} onPress={onPress}>
+      {looks.map(look => (
+        <MapLayer key={look.id} layer={look} below={below} />
+      ))}
+    </MapSource>
+  );
+}
+
+/** The only font whose glyphs every map pack has. */
+export const LABEL_FONT = ['noto-sans-bold'];

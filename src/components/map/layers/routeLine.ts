@@ -1,0 +1,78 @@
+import type { LatLon } from '../../../nav/geo/frame';
+import { haversineM } from '../../../nav/geo/geodesy';
+import type { Maneuver } from '../../../services/routing/maneuver';
+import type { GuidanceStep, RouteSnapshot } from '../../../services/routing/routeSnapshot';
+
+/** Where the line still to drive begins. */
+export interface LineStart {
+  /** On the line, under the car; null before guidance, when the whole line is ahead. */
+  at: LatLon | null;
+  /** Index of the line's first vertex after it. */
+  next: number;
+}
+
+/**
+ * The line is on the screen a moment after the position it was cut for, and stays until the next one. Cut that much
+ * further on, it begins under the moving dot instead of trailing behind it.
+ */
+const DRAWN_LATER_S = 0.4;
+
+export function lineStart(
+  line: readonly LatLon[],
+  guidance: Pick<GuidanceStep, 'state' | 'passedIndex' | 'progressAt'> | null | undefined,
+  speedMps = 0,
+): LineStart {
+  if (!guidance) return { at: null, next: 0 };
+  let at = guidance.progressAt;
+  let next = guidance.passedIndex + 1;
+  // Beside the route the car doesn't move along it.
+  let leftM = guidance.state === 'on' ? Math.max(0, speedMps) * DRAWN_LATER_S : 0;
+  while (leftM > 0 && next < line.length) {
+    const gapM = haversineM(at, line[next]);
+    if (gapM > leftM) {
+      const share = leftM / gapM;
+      at = {
+        lat: at.lat + share * (line[next].lat - at.lat),
+        lon: at.lon + share * (line[next].lon - at.lon),
+      };
+      break;
+    }
+    leftM -= gapM;
+    at = line[next++];
+  }
+  return { at, next };
+}
+
+/**
+ * Each point that goes to the map costs the phone: a long route whole, at every bend, would make the map stutter. So the
+ * line is sent in two pieces, of which the far one seldom changes.
+ */
+const NEAR_POINTS = 500;
+
+/** Index of the point where the near piece of the line ends and the far one begins. */
+export function farStart(next: number): number {
+  return (Math.floor(next / NEAR_POINTS) + 1) * NEAR_POINTS;
+}
+
+/** The maneuver that gets a dot on the route. The destination has one of its own. */
+export function markedManeuver({ maneuvers, guidance }: Partial<RouteSnapshot>): Maneuver | null {
+  if (!guidance || guidance.state === 'arrived') return null;
+  const next = maneuvers?.[guidance.nextIndex];
+  return next && next.kind !== 'arrive' ? next : null;
+}
+
+export interface StopMark extends LatLon {
+  label: string;
+  kind: 'stop' | 'passed';
+}
+
+/** The stops ahead, numbered, and the one that was just driven past. */
+export function stopMarks({
+  stops = [],
+  passedStop,
+}: Partial<Pick<RouteSnapshot, 'stops' | 'passedStop'>>): StopMark[] {
+  const ahead = stops.map(({ lat, lon }, i): StopMark => ({ lat, lon, label: `${i + 1}`, kind: 'stop' }));
+  if (!passedStop) return ahead;
+  const { lat, lon } = passedStop.stop;
+  return [...ahead, { lat, lon, label: '', kind: 'passed' }];
+}
