@@ -19,6 +19,8 @@ interface Drawn {
   streets: string[];
   /** Shapes of the outline around the region. */
   world: number;
+  /** Badges, whose picture the app brings along. */
+  cameras: number;
   land: string;
 }
 
@@ -36,6 +38,7 @@ async function drawn(page: Page): Promise<Drawn> {
       roads: from('transportation').length,
       streets: from('transportation_name').map(({ properties }) => properties.name),
       world: map.querySourceFeatures('world').length,
+      cameras: features.filter(({ layer }) => layer.id === 'speed-camera-badge').length,
       land: String(map.getPaintProperty('background', 'background-color')),
     };
   });
@@ -47,7 +50,7 @@ interface MapLibre {
   isMoving(): boolean;
   getPaintProperty(layer: string, name: string): unknown;
   querySourceFeatures(source: string): unknown[];
-  queryRenderedFeatures(): { sourceLayer?: string; properties: { name: string } }[];
+  queryRenderedFeatures(): { sourceLayer?: string; layer: { id: string }; properties: { name: string } }[];
 }
 
 it('shows the region’s streets, also with no network at all, by day and by night', async () => {
@@ -56,6 +59,7 @@ it('shows the region’s streets, also with no network at all, by day and by nig
   expect(first.roads).toBeGreaterThan(10);
   expect(first.streets).toContainEqual(expect.stringMatching(/вулиця/));
   expect(first.world).toBeGreaterThan(0);
+  await expect.poll(async () => (await drawn(page)).cameras).toBeGreaterThan(0);
 
   await page.evaluate(() => navigator.serviceWorker.ready);
   await browser.context.setOffline(true);
