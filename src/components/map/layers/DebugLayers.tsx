@@ -1,16 +1,10 @@
 import { useMemo } from 'react';
 import { hypothesisFeatures, NOTHING, pointFeatures } from '../../../config/mapFeatures';
-import type { MapMatchCluster } from '../../../nav/mapmatch/particles/output';
+import type { MapMatchOverlay } from '../../../services/position/navigatorService';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { Palette } from '../../../theme/palette';
 import { dotLabel } from './GhostLayers';
 import { LABEL_FONT, type Look, MapShapes } from './MapShapes';
-
-export interface MapMatchOverlay {
-  /** Latitude, longitude, weight relative to the heaviest one, and 1 when off the roads. */
-  particles: [lat: number, lon: number, weight: number, offRoad: 0 | 1][];
-  clusters: MapMatchCluster[];
-}
 
 export interface DebugLayersProps {
   position: ShownPosition | null;
