@@ -12,7 +12,7 @@ import { buildPage, started } from './buildPage';
  * The page's file is like any of the app's: the device is ready when it loads, and it is the real one. It shows a
  * component with `show`, and puts what the tests call into a global value.
  */
-export function testPage(name: string, { args }: { args?: string[] } = {}): TestPage {
+export function testPage(name: string, { args, folders }: TestPageOptions = {}): TestPage {
   const folder = temporaryFolder();
   let server: Awaited<ReturnType<typeof serve>> | undefined;
   let page: Page | undefined;
@@ -21,7 +21,7 @@ export function testPage(name: string, { args }: { args?: string[] } = {}): Test
       await page?.close();
       await server?.close();
       // A port of its own makes another origin, which has stored nothing yet.
-      server = await serve({ '/': folder });
+      server = await serve({ '/': folder, ...folders });
       page = await app.browser.open(server.url + path, view);
       return started(page).catch(error => {
         throw new Error(`${name}.page did not start: ${app.browser.errors.join('\n') || error.message}`);
@@ -39,6 +39,13 @@ export function testPage(name: string, { args }: { args?: string[] } = {}): Test
     rmSync(folder, { recursive: true });
   });
   return app;
+}
+
+interface TestPageOptions {
+  /** For the browser's command line. */
+  args?: string[];
+  /** Served beside the page, by their addresses: `{ '/maps/': 'build/maps' }`. */
+  folders?: Record<string, string>;
 }
 
 interface TestPage {
