@@ -5,6 +5,9 @@ import { JunctionTile } from './junctionTile';
 import type { Restriction, Tile } from './tile';
 import { TileCache } from './tileCache';
 
+// Taken once, since bundlers read an import through a getter.
+const tileNumber = idTile;
+
 /** Reads junctions from tiles of their own, which it keeps up to a stated size. */
 export class JunctionReader {
   private readonly junction = new Junction();
@@ -36,7 +39,7 @@ export class JunctionReader {
     here.placeEnd(edge, dir, junction);
 
     const node = here.nodeAhead(edge, dir);
-    const tile = this.tile(idTile(node));
+    const tile = this.tile(tileNumber(node));
     const ways = junction.resize(tile.degree(node));
     if (ways.length === 0) return junction;
     junction.flags = tile.nodeFlags(node);
@@ -55,7 +58,7 @@ export class JunctionReader {
   }
 
   private tileOf(edge: number): JunctionTile {
-    const tile = this.tile(idTile(edge));
+    const tile = this.tile(tileNumber(edge));
     if (!tile.has(edge)) throw new RangeError(`no edge ${edge}`);
     return tile;
   }

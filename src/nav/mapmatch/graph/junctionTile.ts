@@ -5,6 +5,10 @@ import type { WayOn } from './junction';
 import type { Restriction, Tile } from './tile';
 import type { Cached } from './tileCache';
 
+// Bundlers read an import through a getter, which is dear in loops that run a million times a second.
+const DEGREES = COORD_SCALE;
+const { forward, backward } = Oneway;
+
 /*
  * The tile is one buffer: its edges, then its ways on, then its nodes. The columns of an edge are named by their
  * place, counted in elements of the view that fits them; all of them lie in one or two lines of the processor's
@@ -142,8 +146,8 @@ export class JunctionTile implements Cached {
   /** Where an edge ends in a direction. */
   placeEnd(edge: number, dir: number, out: { lat: number; lon: number }): void {
     const at = EDGE_WORDS * (edge - this.firstId) + (dir === 1 ? TO_LON : FROM_LON);
-    out.lon = this.i32[at] * COORD_SCALE;
-    out.lat = this.i32[at + 1] * COORD_SCALE;
+    out.lon = this.i32[at] * DEGREES;
+    out.lat = this.i32[at + 1] * DEGREES;
   }
 
   /** Number of edge ends at a node; none at a node that isn't there. */
@@ -172,7 +176,7 @@ export class JunctionTile implements Cached {
     const at = EDGE_DOUBLES * a;
     const departureRad = forth ? this.f64[at + START_RAD] : fold(this.f64[at + END_RAD] + Math.PI);
     way.turnRad = fold(departureRad - arrivalRad);
-    way.againstOneway = this.u8[EDGE_BYTES * a + ONEWAY] === (forth ? Oneway.backward : Oneway.forward);
+    way.againstOneway = this.u8[EDGE_BYTES * a + ONEWAY] === (forth ? backward : forward);
     way.cls = this.u8[EDGE_BYTES * a + CLASS];
     way.flags = this.u16[EDGE_SHORTS * a + FLAGS];
     way.maxspeedKph = this.u8[EDGE_BYTES * a + MAXSPEED];
@@ -183,8 +187,8 @@ export class JunctionTile implements Cached {
 
 /** Heading of the stretch from the vertex at `v` to the next. */
 function headingAt(vertices: Int32Array, v: number, frame: LocalFrame): number {
-  const east = frame.east(vertices[v + 2] * COORD_SCALE) - frame.east(vertices[v] * COORD_SCALE);
-  const north = frame.north(vertices[v + 3] * COORD_SCALE) - frame.north(vertices[v + 1] * COORD_SCALE);
+  const east = frame.east(vertices[v + 2] * DEGREES) - frame.east(vertices[v] * DEGREES);
+  const north = frame.north(vertices[v + 3] * DEGREES) - frame.north(vertices[v + 1] * DEGREES);
   return atan2(east, north);
 }
 

@@ -174,6 +174,21 @@ describe('the tiles in memory', () => {
     expect(graph.stats.tileLoads).toBe(10);
   });
 
+  it('may go while their junctions stay, until the graph is trimmed', () => {
+    const drawn = drawnGraph(TOWN, { metres: 40, zoom: 17 });
+    const graph = open(drawn.bytes, { cacheTiles: 2 });
+    const edges = ['AB', 'CI', 'GO', 'MN', 'RS'].map(drawn.edge);
+    const look = () => edges.map(edge => graph.exits(edge, 1));
+    const exits = look();
+    const { tileLoads } = graph.stats;
+    expect(tileLoads).toBeGreaterThan(5);
+    expect(look()).toEqual(exits);
+    expect(graph.stats.tileLoads).toBe(tileLoads);
+    graph.trim(0);
+    expect(look()).toEqual(exits);
+    expect(graph.stats.tileLoads).toBeGreaterThan(tileLoads);
+  });
+
   it('that hold nothing are missing without a read', () => {
     const graph = open(bytes);
     const empty = graph.info.nx * graph.info.ny;

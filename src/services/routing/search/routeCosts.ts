@@ -3,6 +3,12 @@ import { nodeDegree } from '../../../nav/mapmatch/graph/roadGraph';
 
 const RAD_PER_DEG = Math.PI / 180;
 
+// Taken out of their tables once: the search asks for them a million times a second.
+const { attributes, link, roundabout, unpaved, urban, signals, city, bigCity } = EdgeFlag;
+const { minorService, private: privateRoad } = EdgeFlag;
+const { motorway, trunk, secondary, tertiary, track, road } = RoadClass;
+const { signals: nodeSignals } = NodeFlag;
+
 /**
  * What a route search pays, all in seconds in the end. The speeds and shares are those that a car keeps on average,
  * not the limits; the penalties keep routes off roads that are open but not meant for passing through.
@@ -67,46 +73,46 @@ export interface CostedRoad {
 /** Expected speed. */
 export function edgeSpeedMps({ cls, flags, maxspeedKph }: CostedRoad, costs: RouteCosts): number {
   let kph: number;
-  if (flags & EdgeFlag.attributes) {
+  if (flags & attributes) {
     const limit = maxspeedKph || assumedLimitKph(cls, flags, costs);
     kph = Math.min(limit * limitShare(cls, flags, costs), ofClass(costs.capKph, cls));
     if (isBigCityMain(cls, flags)) kph = Math.min(kph, costs.bigCityMainMaxKph);
-    if (flags & EdgeFlag.unpaved) kph = Math.min(kph, costs.unpavedMaxKph);
+    if (flags & unpaved) kph = Math.min(kph, costs.unpavedMaxKph);
   } else {
     kph = ofClass(costs.speedKph, cls);
   }
-  if (flags & EdgeFlag.link) kph *= costs.linkFactor;
-  if (flags & EdgeFlag.roundabout) kph = Math.min(kph, costs.roundaboutMaxKph);
+  if (flags & link) kph *= costs.linkFactor;
+  if (flags & roundabout) kph = Math.min(kph, costs.roundaboutMaxKph);
   return kph / 3.6;
 }
 
 function assumedLimitKph(cls: number, flags: number, costs: RouteCosts): number {
-  if (cls === RoadClass.motorway) return costs.motorwayLimitKph;
-  return flags & EdgeFlag.urban ? costs.urbanLimitKph : costs.ruralLimitKph;
+  if (cls === motorway) return costs.motorwayLimitKph;
+  return flags & urban ? costs.urbanLimitKph : costs.ruralLimitKph;
 }
 
 function limitShare(cls: number, flags: number, costs: RouteCosts): number {
   if (isBigCityMain(cls, flags)) return costs.bigCityMainLimitShare;
-  if (flags & EdgeFlag.city) return costs.cityLimitShare;
-  if (!(flags & EdgeFlag.urban)) return costs.ruralLimitShare;
-  return cls <= RoadClass.secondary ? costs.townMainLimitShare : costs.townLimitShare;
+  if (flags & city) return costs.cityLimitShare;
+  if (!(flags & urban)) return costs.ruralLimitShare;
+  return cls <= secondary ? costs.townMainLimitShare : costs.townLimitShare;
 }
 
 function isBigCityMain(cls: number, flags: number): boolean {
-  return (flags & EdgeFlag.bigCity) !== 0 && cls >= RoadClass.trunk && cls <= RoadClass.secondary;
+  return (flags & bigCity) !== 0 && cls >= trunk && cls <= secondary;
 }
 
 function ofClass(table: readonly number[], cls: number): number {
-  return cls < table.length ? table[cls] : table[RoadClass.road];
+  return cls < table.length ? table[cls] : table[road];
 }
 
 /** Time to drive so many metres of a road. */
 export function edgeSeconds(edge: CostedRoad, metres: number, costs: RouteCosts): number {
   const { cls, flags, lengthM } = edge;
   let seconds = metres / edgeSpeedMps(edge, costs);
-  const hasLight = (flags & EdgeFlag.attributes) !== 0 && (flags & EdgeFlag.signals) !== 0;
+  const hasLight = (flags & attributes) !== 0 && (flags & signals) !== 0;
   if (hasLight && lengthM > 0) seconds += (costs.crossingSignalS * Math.min(metres, lengthM)) / lengthM;
-  const isBusy = (flags & EdgeFlag.bigCity) !== 0 && cls >= RoadClass.trunk && cls <= RoadClass.tertiary;
+  const isBusy = (flags & bigCity) !== 0 && cls >= trunk && cls <= tertiary;
   return isBusy ? seconds * costs.congestion : seconds;
 }
 
@@ -137,8 +143,8 @@ export function passSeconds(
   priority = false,
 ): number {
   if (exit.uTurn) return costs.uTurnS;
-  const isJunction = nodeDegree(node) >= 3;
-  const hasLights = (node.flags & NodeFlag.signals) !== 0;
+  const isJunction = (node.degree ?? nodeDegree(node)) >= 3;
+  const hasLights = (node.flags & nodeSignals) !== 0;
   if (!isJunction) return hasLights ? costs.crossingSignalS : 0;
   const lights = hasLights ? costs.signalS : 0;
   const turn = turnSeconds(exit.turnRad, costs);
@@ -164,9 +170,9 @@ export function onPriorityRoad(
 
 /** The price of going into a road that is not for passing through. */
 export function entrySeconds({ cls, flags }: { cls: number; flags: number }, costs: RouteCosts): number {
-  let seconds = cls === RoadClass.track ? costs.trackS : 0;
-  if (flags & EdgeFlag.private) seconds += costs.privateS;
-  if (flags & EdgeFlag.minorService) seconds += costs.minorServiceS;
+  let seconds = cls === track ? costs.trackS : 0;
+  if (flags & privateRoad) seconds += costs.privateS;
+  if (flags & minorService) seconds += costs.minorServiceS;
   return seconds;
 }
 

@@ -4,6 +4,7 @@ import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format'
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import { nowMs } from '../../../platform/clock';
 import type { PlanLeg, RouteFailure, RoutePlan, SearchStats } from '../routePlan';
+import { isCutOff } from './islands';
 import { legCoordinates, legLengthM, stretchM } from './planLegs';
 import {
   DEFAULT_ROUTE_COSTS,
@@ -18,7 +19,6 @@ import { type LookAhead, lookAheadOn, type RouteEdge, type RouteGraph } from './
 import {
   destinationEnds,
   isAgainstHeading,
-  isCutOff,
   type RoadEnd,
   type RouteStart,
   startEnds,
@@ -85,8 +85,8 @@ interface Goal {
 
 /** No estimate may exceed the true time, by rounding either. */
 const HEURISTIC_FACTOR = 0.995;
-/** Finding the roads at both ends takes as long as so many states. */
-const PREPARING_STATES = 2000;
+/** Finding the roads at both ends takes about as long as so many states. */
+const PREPARING_STATES = 1000;
 const METRES_PER_DEG = (EARTH_RADIUS_M * Math.PI) / 180;
 const HALF_RAD_PER_DEG = Math.PI / 360;
 
@@ -198,7 +198,8 @@ export class RouteSearch {
     this.secondsPerM = HEURISTIC_FACTOR / fastest;
     this.begin();
     if (this.open.size === 0) return this.failed('no-road-at-start');
-    if (isCutOff(this.ahead, this.starts, this.ends) || isCutOff(this.ahead, this.ends, this.starts)) {
+    const [starts, ends] = [this.starts, this.ends].map(roads => roads.map(({ near }) => near.edge.id));
+    if (isCutOff(graph, this.ahead, starts, ends) || isCutOff(graph, this.ahead, ends, starts)) {
       return this.failed('no-route');
     }
     this.isPrepared = true;

@@ -4,8 +4,7 @@ import { EdgeFlag } from '../../../nav/mapmatch/graph/format';
 import type { NearestPoint } from '../../../nav/mapmatch/graph/records';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import type { RouteCosts } from './routeCosts';
-import type { LookAhead, RouteEdge, RouteGraph } from './routeGraph';
-import { KeyIndex } from './stateTable';
+import type { RouteEdge, RouteGraph } from './routeGraph';
 
 /** Where a route begins: mostly the car as it is shown. */
 export interface RouteStart extends LatLon {
@@ -113,29 +112,4 @@ export function turnaroundSeconds(from: RouteStart, near: NearRoad, dir: number,
 
 function isMoving({ speedMps = 0 }: RouteStart): boolean {
   return speedMps > MOVING_MPS;
-}
-
-const ISLAND_EDGES = 3000;
-
-/** Whether the roads at `ends` are a small network of their own, without any of the roads at `others`. */
-export function isCutOff(ahead: LookAhead, ends: readonly RoadEnd[], others: readonly RoadEnd[]): boolean {
-  const wanted = new KeyIndex(others.length);
-  for (const { near } of others) wanted.set(near.edge.id, 1);
-  const island = new KeyIndex(ISLAND_EDGES);
-  for (const { near } of ends) island.set(near.edge.id, 1);
-  if (others.some(({ near }) => island.get(near.edge.id) > 0)) return false;
-
-  // An edge found at one junction has only its far end left to look at.
-  const edges = ends.flatMap(({ near }) => [near.edge.id, near.edge.id]);
-  const dirs = edges.map((_, i) => (i % 2 === 0 ? 1 : -1));
-  for (let i = 0; i < edges.length; i++) {
-    for (const { edge, dir } of ahead(edges[i], dirs[i]).ways) {
-      if (island.get(edge) > 0) continue;
-      if (island.size >= ISLAND_EDGES || wanted.get(edge) > 0) return false;
-      island.set(edge, 1);
-      edges.push(edge);
-      dirs.push(dir);
-    }
-  }
-  return true;
 }
