@@ -86,7 +86,8 @@ function country(bytes: Uint8Array, edges: number, random: Rng): void {
       const [firstMs, againMs, theirMs] = fastest([anew, again, theirs], 3);
       const exact = planRoute(graph, graph.frame, from, to, { ...EXACT, maxStates: 1e8 });
       const share = exact.status === 'done' ? first.plan.durationS / exact.plan.durationS : Number.NaN;
-      return { ...first.stats, firstMs, againMs, theirMs, share };
+      const readAgain = again().stats.tilesRead;
+      return { ...first.stats, readAgain, firstMs, againMs, theirMs, share };
     });
     const mean = (value: (route: (typeof all)[number]) => number) =>
       all.reduce((sum, route) => sum + value(route), 0) / all.length;
@@ -100,6 +101,7 @@ function country(bytes: Uint8Array, edges: number, random: Rng): void {
         mean(({ againMs }) => againMs),
       ),
       'tiles read': Math.round(mean(({ tilesRead }) => tilesRead)).toLocaleString('en'),
+      'and again': Math.round(mean(({ readAgain }) => readAgain)),
       'of the best time': `${mean(({ share }) => share).toFixed(3)} ×`,
       'ngraph.path': ms(mean(({ theirMs }) => theirMs)),
     };

@@ -14,7 +14,8 @@ export class JunctionReader {
   private readonly cache: TileCache<JunctionTile>;
 
   constructor(
-    private readonly readTile: (tile: number) => Tile,
+    /** Gives the tile, and others that came with it. */
+    private readonly readTiles: (tile: number) => readonly Tile[],
     private frame: LocalFrame,
     capacityBytes: number,
   ) {
@@ -66,9 +67,14 @@ export class JunctionReader {
   private tile(index: number): JunctionTile {
     const known = this.cache.get(index);
     if (known) return known;
-    const tile = new JunctionTile(this.readTile(index), this.frame);
-    this.cache.add(tile);
-    return tile;
+    let asked: JunctionTile | undefined;
+    for (const tile of this.readTiles(index)) {
+      if (this.cache.get(tile.index)) continue;
+      const junctions = new JunctionTile(tile, this.frame);
+      this.cache.add(junctions);
+      if (tile.index === index) asked = junctions;
+    }
+    return asked!;
   }
 }
 

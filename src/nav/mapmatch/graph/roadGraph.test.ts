@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { decodeGraph } from '../../../../maps/graph/decodeGraph';
 import { type DrawnGraph, type DrawnOptions, drawnGraph } from '../../../../maps/graph/drawn';
 import { LocalFrame } from '../../geo/frame';
@@ -174,14 +174,16 @@ describe('the tiles in memory', () => {
     expect(graph.stats.tileLoads).toBe(10);
   });
 
-  it('may go while their junctions stay, until the graph is trimmed', () => {
+  it('are read in runs for their junctions, which stay until the graph is trimmed', () => {
     const drawn = drawnGraph(TOWN, { metres: 40, zoom: 17 });
-    const graph = open(drawn.bytes, { cacheTiles: 2 });
+    const source = memorySource(drawn.bytes);
+    const read = vi.spyOn(source, 'read');
+    const graph = new TiledRoadGraph(source, new LocalFrame(KYIV), { cacheTiles: 2 });
     const edges = ['AB', 'CI', 'GO', 'MN', 'RS'].map(drawn.edge);
     const look = () => edges.map(edge => graph.exits(edge, 1));
     const exits = look();
     const { tileLoads } = graph.stats;
-    expect(tileLoads).toBeGreaterThan(5);
+    expect(tileLoads).toBeGreaterThan(2 * read.mock.calls.length);
     expect(look()).toEqual(exits);
     expect(graph.stats.tileLoads).toBe(tileLoads);
     graph.trim(0);

@@ -19,6 +19,10 @@ const DEFAULT_CACHE_TILES = 128;
  */
 const JUNCTION_BYTES_PER_TILE = 131072;
 
+/** Tiles that are read at once for their junctions, unless they are larger than that together. */
+const RUN_TILES = 8;
+const RUN_BYTES = 65536;
+
 export interface GraphInfo {
   format: number;
   zoom: number;
@@ -88,11 +92,7 @@ export class TiledRoadGraph implements RoadGraph {
     this.stats.bytesRead = HEADER_BYTES + this.directory.byteLength;
     const cacheTiles = options.cacheTiles ?? DEFAULT_CACHE_TILES;
     this.cache = new TileCache(cacheTiles);
-    this.junctions = new JunctionReader(
-      t => this.tileOrThrow(t),
-      frameNow,
-      cacheTiles * JUNCTION_BYTES_PER_TILE,
-    );
+    this.junctions = new JunctionReader(t => this.tilesAt(t), frameNow, cacheTiles * JUNCTION_BYTES_PER_TILE);
   }
 
   private readDirectory(offset: number): Uint32Array {
@@ -154,6 +154,27 @@ export class TiledRoadGraph implements RoadGraph {
     const tile = this.tile(t);
     if (!tile) throw new RangeError(`empty or missing tile ${t}`);
     return tile;
+  }
+
+  /**
+   * A tile to take junctions from. One that has to be read brings its neighbours in the file along where they are
+   * small: a phone takes as long to read one of them as all, and a long route needs thousands.
+   */
+  private tilesAt(t: number): Tile[] {
+    const first = t - (t % RUN_TILES);
+    const end = Math.min(first + RUN_TILES, this.directory.length - 1);
+    const start = this.directory[first];
+    const length = this.directory[end] - start;
+    if (this.cache.get(t) || !this.isFilled(t) || length > RUN_BYTES) return [this.tileOrThrow(t)];
+    const bytes = this.source.read(this.dataOffset + start, length);
+    const tiles: Tile[] = [];
+    for (let i = first; i < end; i++) {
+      const block = bytes.subarray(this.directory[i] - start, this.directory[i + 1] - start);
+      if (block.length > 0) tiles.push(new Tile(i, block));
+    }
+    this.stats.tileLoads += tiles.length;
+    this.stats.bytesRead += length;
+    return tiles;
   }
 
   private isFilled(t: number): boolean {
