@@ -1,7 +1,51 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
-import type { PlanLeg } from '../routePlan';
-import type { RouteEdge } from './routeGraph';
+import type { PlanLeg, RoutePlan } from '../routePlan';
+import type { AvoidFactors } from './avoidFactors';
+import { edgeSeconds, entrySeconds, type RouteCosts } from './routeCosts';
+import type { RouteEdge, RouteGraph } from './routeGraph';
+import { isAgainstHeading, type RoadEnd, type RouteStart, turnaroundSeconds } from './snapping';
+
+/** A way that a search has found. */
+interface FoundWay {
+  graph: RouteGraph;
+  costs: RouteCosts;
+  avoid: AvoidFactors | null;
+  from: RouteStart;
+  start: RoadEnd;
+  end: RoadEnd;
+  /** All that the search has counted, in seconds. */
+  cost: number;
+}
+
+export function buildPlan(legs: PlanLeg[], way: FoundWay): RoutePlan {
+  const { graph, costs, avoid, from, start, end } = way;
+  const [{ dir }] = legs;
+  // What only steered the search is no driving time; turning round first takes what a u-turn takes.
+  const turnaroundS = turnaroundSeconds(from, start.near, dir, costs);
+  let durationS = way.cost - start.extraS - end.extraS - Math.max(0, turnaroundS - costs.uTurnS);
+  let lengthM = 0;
+  const coordinates: LatLon[] = [];
+  legs.forEach((leg, i) => {
+    const edge = graph.edge(leg.edge);
+    const metres = legLengthM(edge, leg);
+    lengthM += metres;
+    if (i > 0 && i < legs.length - 1) durationS -= entrySeconds(edge, costs);
+    if (avoid) durationS -= (avoid.factor(leg.edge) - 1) * edgeSeconds(edge, metres, costs);
+    for (const point of legCoordinates(edge, leg)) {
+      const last = coordinates.at(-1);
+      if (last?.lat !== point.lat || last.lon !== point.lon) coordinates.push(point);
+    }
+  });
+  return {
+    legs,
+    lengthM,
+    durationS,
+    coordinates,
+    offRoadM: { start: start.near.distanceM, end: end.near.distanceM },
+    ...(isAgainstHeading(from, start.near, dir) && { startTurnaround: true }),
+  };
+}
 
 /** Real metres between two places on an edge, which are given in metres of its geometry. */
 export function stretchM(edge: RouteEdge, fromM: number, toM: number): number {

@@ -4,8 +4,9 @@ import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format'
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import { nowMs } from '../../../platform/clock';
 import type { PlanLeg, RouteFailure, RoutePlan, SearchStats } from '../routePlan';
+import { AvoidFactors } from './avoidFactors';
 import { isCutOff } from './islands';
-import { legCoordinates, legLengthM, stretchM } from './planLegs';
+import { buildPlan, stretchM } from './planLegs';
 import {
   DEFAULT_ROUTE_COSTS,
   edgeSeconds,
@@ -16,14 +17,7 @@ import {
   type RouteCosts,
 } from './routeCosts';
 import { type LookAhead, lookAheadOn, type RouteEdge, type RouteGraph } from './routeGraph';
-import {
-  destinationEnds,
-  isAgainstHeading,
-  type RoadEnd,
-  type RouteStart,
-  startEnds,
-  turnaroundSeconds,
-} from './snapping';
+import { destinationEnds, type RoadEnd, type RouteStart, startEnds, turnaroundSeconds } from './snapping';
 import { KeyIndex, MinHeap, StateTable } from './stateTable';
 
 export { legCoordinates, legLengthM } from './planLegs';
@@ -364,36 +358,8 @@ export class RouteSearch {
       legs.push({ edge: edge.id, dir: legDir, fromM, toM: exitM(edge, legDir) });
     }
     legs.reverse();
-    return this.planOf(legs, goal.cost, start!, end);
-  }
-
-  private planOf(legs: PlanLeg[], cost: number, start: RoadEnd, end: RoadEnd): RoutePlan {
-    const { costs, from } = this;
-    const [{ dir }] = legs;
-    // What only steered the search is no driving time; turning round first takes what a u-turn takes.
-    const turnaroundS = turnaroundSeconds(from, start.near, dir, costs);
-    let durationS = cost - start.extraS - end.extraS - Math.max(0, turnaroundS - costs.uTurnS);
-    let lengthM = 0;
-    const coordinates: LatLon[] = [];
-    legs.forEach((leg, i) => {
-      const edge = this.graph.edge(leg.edge);
-      const metres = legLengthM(edge, leg);
-      lengthM += metres;
-      if (i > 0 && i < legs.length - 1) durationS -= entrySeconds(edge, costs);
-      if (this.avoid) durationS -= (this.avoid.factor(leg.edge) - 1) * edgeSeconds(edge, metres, costs);
-      for (const point of legCoordinates(edge, leg)) {
-        const last = coordinates.at(-1);
-        if (last?.lat !== point.lat || last.lon !== point.lon) coordinates.push(point);
-      }
-    });
-    return {
-      legs,
-      lengthM,
-      durationS,
-      coordinates,
-      offRoadM: { start: start.near.distanceM, end: end.near.distanceM },
-      ...(isAgainstHeading(from, start.near, dir) && { startTurnaround: true }),
-    };
+    const { graph, costs, avoid, from } = this;
+    return buildPlan(legs, { graph, costs, avoid, from, start: start!, end, cost: goal.cost });
   }
 }
 
@@ -439,26 +405,5 @@ class FlatDistance {
     const north = (lat - this.origin.lat) * METRES_PER_DEG;
     const east = (lon - this.origin.lon) * this.eastPerDeg;
     return north * north + east * east;
-  }
-}
-
-/** The factors on driving times by edge; a map of such large numbers would be slow to ask. */
-class AvoidFactors {
-  /** At most 1: how much faster than its speed the fastest road may seem. */
-  readonly smallest: number;
-  private readonly index: KeyIndex;
-  private readonly factors: Float64Array;
-
-  constructor(byEdge: ReadonlyMap<number, number>) {
-    this.index = new KeyIndex(byEdge.size);
-    this.factors = Float64Array.from(byEdge.values());
-    let i = 0;
-    for (const edge of byEdge.keys()) this.index.set(edge, i++);
-    this.smallest = this.factors.reduce((least, factor) => Math.min(least, factor), 1);
-  }
-
-  factor(edge: number): number {
-    const at = this.index.get(edge);
-    return at < 0 ? 1 : this.factors[at];
   }
 }
