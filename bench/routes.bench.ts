@@ -70,43 +70,55 @@ function city(random: Rng): void {
 
 function country(bytes: Uint8Array, edges: number, random: Rng): void {
   const any = openForRoutes(bytes);
-  const others = pathFinder(any);
-  const rows = [100, 300, 600].map(km => {
-    const all = Array.from({ length: 5 }, () => {
+  const distances = [100, 300, 600].map(km => {
+    const routes = Array.from({ length: 5 }, () => {
       // Long routes have room from west to east only.
       const bearing = km > 400 ? 0.3 * (random.uniform() - 0.5) : 2 * Math.PI * random.uniform();
       const [e, n] = [Math.cos(bearing) * km * 500, Math.sin(bearing) * km * 500];
-      const [from, to] = [junctionNear(any, random, -e, -n, 15_000), junctionNear(any, random, e, n, 15_000)];
-      const graph = openForRoutes(bytes);
-      const first = planRoute(graph, graph.frame, from, to);
-      if (first.status === 'failed') throw new Error(`${km} km: ${first.reason}`);
-      const anew = () => planRoute(openForRoutes(bytes), graph.frame, from, to);
-      const again = () => planRoute(graph, graph.frame, from, to);
-      const theirs = () => others.find(from.id, to.id);
-      const [firstMs, againMs, theirMs] = fastest([anew, again, theirs], 3);
-      const exact = planRoute(graph, graph.frame, from, to, { ...EXACT, maxStates: 1e8 });
-      const share = exact.status === 'done' ? first.plan.durationS / exact.plan.durationS : Number.NaN;
-      const readAgain = again().stats.tilesRead;
-      return { ...first.stats, readAgain, firstMs, againMs, theirMs, share };
+      return measure(
+        bytes,
+        junctionNear(any, random, -e, -n, 15_000),
+        junctionNear(any, random, e, n, 15_000),
+      );
     });
-    const mean = (value: (route: (typeof all)[number]) => number) =>
-      all.reduce((sum, route) => sum + value(route), 0) / all.length;
+    return { km, routes };
+  });
+  // Its million objects would slow the collector for our searches, so it comes last.
+  const others = pathFinder(any);
+  const rows = distances.map(({ km, routes }) => {
+    const mean = (value: (route: (typeof routes)[number]) => number) =>
+      routes.reduce((sum, route) => sum + value(route), 0) / routes.length;
+    const count = (value: (route: (typeof routes)[number]) => number) =>
+      Math.round(mean(value)).toLocaleString('en');
+    const states = mean(route => route.states);
+    const againMs = mean(route => route.againMs);
     return {
       distance: `${km} km`,
-      'first search': ms(mean(({ firstMs }) => firstMs)),
-      again: ms(mean(({ againMs }) => againMs)),
-      states: Math.round(mean(({ states }) => states)).toLocaleString('en'),
-      'each second': perSecond(
-        mean(({ states }) => states),
-        mean(({ againMs }) => againMs),
-      ),
-      'tiles read': Math.round(mean(({ tilesRead }) => tilesRead)).toLocaleString('en'),
-      'and again': Math.round(mean(({ readAgain }) => readAgain)),
-      'of the best time': `${mean(({ share }) => share).toFixed(3)} ×`,
-      'ngraph.path': ms(mean(({ theirMs }) => theirMs)),
+      'first search': ms(mean(route => route.firstMs)),
+      'tiles read': count(route => route.tilesRead),
+      again: ms(againMs),
+      'tiles read again': count(route => route.readAgain),
+      states: count(route => route.states),
+      'each second': perSecond(states, againMs),
+      'of the best time': `${mean(route => route.share).toFixed(3)} ×`,
+      'ngraph.path': ms(mean(({ from, to }) => fastest([() => others.find(from.id, to.id)], 3)[0])),
     };
   });
   table(`Routes across an invented country, ${edges.toLocaleString('en')} roads`, rows);
+}
+
+function measure(bytes: Uint8Array, from: Junction, to: Junction) {
+  const graph = openForRoutes(bytes);
+  const first = planRoute(graph, graph.frame, from, to);
+  if (first.status === 'failed') throw new Error(`no route: ${first.reason}`);
+  const readAgain = planRoute(graph, graph.frame, from, to).stats.tilesRead;
+  const [firstMs, againMs] = fastest([
+    () => planRoute(openForRoutes(bytes), graph.frame, from, to),
+    () => planRoute(graph, graph.frame, from, to),
+  ]);
+  const exact = planRoute(graph, graph.frame, from, to, { ...EXACT, maxStates: 1e8 });
+  const share = exact.status === 'done' ? first.plan.durationS / exact.plan.durationS : Number.NaN;
+  return { from, to, ...first.stats, readAgain, firstMs, againMs, share };
 }
 
 /** What a search holds when it gives up, and what stays. */
