@@ -7,15 +7,7 @@ import type { PlanLeg, RouteFailure, RoutePlan, SearchStats } from '../routePlan
 import { AvoidFactors } from './avoidFactors';
 import { isCutOff } from './islands';
 import { buildPlan, stretchM } from './planLegs';
-import {
-  DEFAULT_ROUTE_COSTS,
-  edgeSeconds,
-  entrySeconds,
-  maxSpeedMps,
-  onPriorityRoad,
-  passSeconds,
-  type RouteCosts,
-} from './routeCosts';
+import * as routeCosts from './routeCosts';
 import { type LookAhead, lookAheadOn, type RouteEdge, type RouteGraph } from './routeGraph';
 import { destinationEnds, type RoadEnd, type RouteStart, startEnds, turnaroundSeconds } from './snapping';
 import { KeyIndex, MinHeap, StateTable } from './stateTable';
@@ -23,6 +15,9 @@ import { KeyIndex, MinHeap, StateTable } from './stateTable';
 export { legCoordinates, legLengthM } from './planLegs';
 export type { RouteGraph } from './routeGraph';
 export type { RouteStart } from './snapping';
+
+// Taken once, since bundlers read an import through a getter.
+const { edgeSeconds, entrySeconds, onPriorityRoad, passSeconds } = routeCosts;
 
 export const DEFAULT_MAX_STATES = 2_000_000;
 export const FALLBACK_WEIGHT = 2;
@@ -38,7 +33,7 @@ const DEFAULT_HIERARCHY: RoadHierarchy = [
 
 export interface RouteSearchOptions {
   /** Laid over `DEFAULT_ROUTE_COSTS`. */
-  costs?: Partial<RouteCosts>;
+  costs?: Partial<routeCosts.RouteCosts>;
   /** The search gives up after so many states. */
   maxStates?: number;
   /** `false` looks at every road everywhere. */
@@ -94,7 +89,7 @@ export class RouteSearch {
   /** The work so far, as budgets count it: one for each look at a state, and some for the preparation. */
   spent = 0;
   private readonly options: typeof DEFAULT_OPTIONS;
-  private readonly costs: RouteCosts;
+  private readonly costs: routeCosts.RouteCosts;
   private readonly avoid: AvoidFactors | null;
   private readonly ahead: LookAhead;
   private readonly tilesBefore: number;
@@ -129,7 +124,7 @@ export class RouteSearch {
   ) {
     const { costs, avoid, ...others } = options;
     this.options = { ...DEFAULT_OPTIONS, ...others };
-    this.costs = { ...DEFAULT_ROUTE_COSTS, ...costs };
+    this.costs = { ...routeCosts.DEFAULT_ROUTE_COSTS, ...costs };
     this.avoid = avoid?.size ? new AvoidFactors(avoid) : null;
     this.hierarchy = this.options.hierarchy || [];
     this.weight = this.options.heuristicWeight;
@@ -188,7 +183,7 @@ export class RouteSearch {
       this.endOf.set(near.edge.id, i);
     });
     const hasAttributes = (this.starts[0].near.edge.flags & EdgeFlag.attributes) !== 0;
-    const fastest = maxSpeedMps(costs, hasAttributes) / (this.avoid?.smallest ?? 1);
+    const fastest = routeCosts.maxSpeedMps(costs, hasAttributes) / (this.avoid?.smallest ?? 1);
     this.secondsPerM = HEURISTIC_FACTOR / fastest;
     this.begin();
     if (this.open.size === 0) return this.failed('no-road-at-start');
@@ -293,7 +288,9 @@ export class RouteSearch {
       if (way.againstOneway || way.cls > limit) continue;
       if (isDeadEnd ? !way.uTurn : way.uTurn || way.restricted) continue;
 
-      const passed = g + passSeconds(junction, way, costs, onPriorityRoad(ownClass, i, ways, classes));
+      const isStraight = Math.abs(way.turnRad) < costs.straightRad;
+      const priority = isStraight && onPriorityRoad(ownClass, i, ways, classes);
+      const passed = g + passSeconds(junction, way, costs, priority);
       const end = this.endOf.get(way.edge);
       if (end >= 0) this.offerLastStretch(row, passed, way.dir, this.ends[end]);
 
