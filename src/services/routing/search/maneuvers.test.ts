@@ -110,13 +110,12 @@ it('tells both turns of an offset crossing', () => {
   expect(told(town, 'A', 'F')).toBe('left at C, right at D');
 });
 
-it('tells to turn round at the start', () => {
-  const town = drawnRoads('A-----B', { metres: 1000 });
-  const start = { ...town.place('AB'), headingRad: Math.PI / 2 };
-  const maneuvers = routeManeuvers(town.graph, town.plan(start, 'A'));
-  expect(maneuvers).toMatchObject([
-    { kind: 'depart', atM: 0 },
-    { kind: 'u-turn', atM: 0, turnRad: Math.PI },
-    { kind: 'arrive', atM: expect.closeTo(3000, -1) },
+it('tells to turn round: a standing car at once, a moving one where the road ends', () => {
+  const { graph, place, plan, at } = drawnRoads('A-----B');
+  const car = { ...place('AB'), headingRad: Math.PI / 2 };
+  const turned = [0, 10].map(speedMps => routeManeuvers(graph, plan({ ...car, speedMps }, 'A')));
+  expect(turned).toMatchObject([
+    [{ kind: 'depart' }, { kind: 'u-turn', atM: 0, turnRad: Math.PI }, { kind: 'arrive' }],
+    [{ kind: 'depart' }, { kind: 'u-turn', atM: expect.closeTo(150, 0), ...at.B }, { kind: 'arrive' }],
   ]);
 });
