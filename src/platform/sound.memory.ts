@@ -26,6 +26,10 @@ export async function setAudioMode(mode: AudioMode): Promise<void> {
   fake.calls.push(['setAudioMode', mode]);
 }
 
+export async function keepClips(clips: readonly number[]): Promise<void> {
+  fake.calls.push(['keepClips', ...clips]);
+}
+
 export function createPlayer(clip: number, volume: number): Player {
   const finished = new Emitter();
   const player = { clip, finish: () => finished.emit() };

@@ -1,6 +1,9 @@
 import { Asset } from 'expo-asset';
 import { Emitter } from './emitter';
 import { PlatformError, type Unsubscribe } from './errors';
+import { keptClip } from './keptClips';
+
+export { keepClips } from './keptClips';
 
 export interface SpeechOptions {
   language: 'uk-UA' | 'en-US';
@@ -92,15 +95,25 @@ export interface Player {
 
 /** A player for a packaged clip. */
 export function createPlayer(clip: number, volume: number): Player {
-  const audio = new Audio(Asset.fromModule(clip).uri);
+  const { uri } = Asset.fromModule(clip);
+  const audio = new Audio();
   audio.volume = volume;
   const finished = new Emitter();
   audio.addEventListener('ended', () => finished.emit());
+  let keptUri: string | undefined;
+  let isRemoved = false;
   return {
     async play() {
+      if (!audio.src) {
+        const kept = await keptClip(uri);
+        if (isRemoved) return;
+        if (kept) keptUri = URL.createObjectURL(kept);
+        audio.src = keptUri ?? uri;
+      }
       try {
         await audio.play();
       } catch (error) {
+        if (isRemoved) return;
         // Without a tap since the page was loaded the browser keeps it silent.
         const silenced = (error as Error).name === 'NotAllowedError';
         throw new PlatformError(silenced ? 'denied' : 'failed', `no sound: ${error}`);
@@ -109,9 +122,11 @@ export function createPlayer(clip: number, volume: number): Player {
     pause: () => audio.pause(),
     onFinished: finished.on,
     remove() {
+      isRemoved = true;
       audio.pause();
       audio.removeAttribute('src');
       audio.load();
+      if (keptUri) URL.revokeObjectURL(keptUri);
     },
   };
 }

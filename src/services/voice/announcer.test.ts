@@ -1,0 +1,95 @@
+import { expect, it } from 'vitest';
+import type { Maneuver, ManeuverKind } from '../routing/maneuver';
+import type { GuidanceStep } from '../routing/routeSnapshot';
+import { type Announcement, Announcer, type AnnouncerInput, nowDistanceM } from './announcer';
+import { spokenDistanceM } from './spokenDistances';
+
+const M_PER_DEGREE = 111_195;
+
+/** A maneuver on a road that leads north. */
+function at(kind: ManeuverKind, atM: number, more: Partial<Maneuver> = {}): Maneuver {
+  return { kind, atM, lat: 50 + atM / M_PER_DEGREE, lon: 30, turnRad: 0, ...more };
+}
+
+function input(
+  maneuvers: Maneuver[],
+  alongM: number,
+  { state = 'on', thenIndex = null, ...more }: Partial<AnnouncerInput & GuidanceStep> = {},
+): AnnouncerInput {
+  const nextIndex = maneuvers.findIndex(({ atM }, index) => index > 0 && atM >= alongM);
+  const toNextM = maneuvers[nextIndex].atM - alongM;
+  const guidance = { state, thenIndex, nextIndex, toNextM, alongM } as GuidanceStep;
+  const planReason = 'off-route';
+  const rest = { planId: 1, planReason, ownWay: false, speedMps: 0, atStop: null, passedStop: null } as const;
+  return { ...rest, maneuvers, guidance, ...more };
+}
+
+function words(announcements: Announcement[]): string {
+  return announcements
+    .map(one => (one.kind === 'maneuver' ? `${one.stage} ${Math.round(one.distanceM)}` : one.kind))
+    .join(', ');
+}
+
+it('tells a turn early enough to brake for it', () => {
+  const left = (kph: number) => Number(nowDistanceM('left', kph / 3.6).toFixed(1));
+  expect([0, 50, 90, 110].map(left)).toEqual([40, 89.4, 228.5, 321.2]);
+  expect(nowDistanceM('keep-right', 50 / 3.6)).toBeCloseTo(48.9, 1);
+});
+
+it('speaks the nearest distance, the shorter of two', () => {
+  expect([0, 75, 150, 700, 1250, 3000].map(spokenDistanceM)).toEqual([50, 50, 100, 600, 1000, 2000]);
+});
+
+it.each([
+  { kph: 0, steps: [301, 290, 41, 40, 39], told: 'prepare 300, now 40' },
+  { kph: 50, steps: [301, 299, 90, 89], told: 'prepare 300, now 89' },
+  { kph: 50, steps: [60, 50], told: 'now 60' },
+  { kph: 90, steps: [379, 300, 228], told: 'prepare 400, now 228' },
+  // Too late to tell it twice, and for good, though the car slows down.
+  { kph: 90, steps: [370, 300, 228], told: 'now 228' },
+])('tells a left turn at $kph km/h from $steps.0 m on: $told', ({ kph, steps, told }) => {
+  const announcer = new Announcer();
+  const maneuvers = [at('depart', 0), at('left', 1000), at('arrive', 2000)];
+  const said = steps.flatMap(toM => announcer.update(input(maneuvers, 1000 - toM, { speedMps: kph / 3.6 })));
+  expect(words(said)).toBe(told);
+});
+
+it('keeps what it said when a new plan keeps the turn, and says it anew for another turn', () => {
+  const announcer = new Announcer();
+  const say = (planId: number, maneuvers: Maneuver[], alongM: number) =>
+    words(announcer.update(input(maneuvers, alongM, { planId })));
+  const turn = at('left', 1000);
+  expect(say(1, [at('depart', 0), turn, at('arrive', 2000)], 750)).toBe('prepare 200');
+  // The new plan begins 700 m along the old one, and has a turn before the arrival.
+  const replanned = [at('depart', 0), { ...turn, atM: 300 }, at('right', 600), at('arrive', 900)];
+  expect(say(2, replanned, 60)).toBe('replanned');
+  expect(say(2, replanned, 270)).toBe('now 30');
+  expect(say(3, [at('depart', 0), { ...turn, atM: 30 }, at('arrive', 900)], 5)).toBe('replanned');
+  const farther = { ...turn, lat: turn.lat + 25 / M_PER_DEGREE, atM: 30 };
+  expect(say(4, [at('depart', 0), farther, at('arrive', 900)], 5)).toBe('now 25');
+  expect(say(5, [at('depart', 0), at('arrive', 900)], 5)).toBe('replanned');
+});
+
+it('says once that the route begins with a turnaround, however often it is planned anew', () => {
+  const announcer = new Announcer();
+  const plan = (lat: number) => [at('depart', 0), at('u-turn', 0, { lat }), at('arrive', 900)];
+  const step = { nextIndex: 1, toNextM: 0, alongM: 0, thenIndex: null, state: 'on' } as GuidanceStep;
+  const say = (planId: number, lat: number) =>
+    words(announcer.update(input(plan(lat), 0, { planId, planReason: 'alternative', guidance: step })));
+  expect([say(1, 50), say(2, 50.01), say(3, 50.02)]).toEqual(['now 0', '', '']);
+});
+
+it('tells stops and the arrival also on the driver’s own way, but no turn', () => {
+  const announcer = new Announcer();
+  const maneuvers = [at('depart', 0), at('left', 100), at('arrive', 200)];
+  const say = (more: Partial<AnnouncerInput & GuidanceStep>) =>
+    words(announcer.update(input(maneuvers, 90, { ownWay: true, ...more })));
+  expect(say({})).toBe('');
+  expect(say({ planId: 2, atStop: 'a' })).toBe('stop-reached');
+  expect(say({ planId: 2, atStop: 'a' })).toBe('');
+  expect(say({ planId: 2, passedStop: 'b' })).toBe('stop-passed');
+  expect(say({ planId: 2, atStop: 'a', state: 'arrived' })).toBe('stop-reached, arrived');
+  expect(say({ planId: 2, state: 'arrived' })).toBe('');
+  expect(say({ planId: 2, ownWay: false, state: 'leaving' })).toBe('');
+  expect(say({ planId: 2, ownWay: false, state: 'unsure' })).toBe('now 10');
+});

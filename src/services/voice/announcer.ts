@@ -1,0 +1,200 @@
+import { haversineM } from '../../nav/geo/geodesy';
+import type { Maneuver, ManeuverKind } from '../routing/maneuver';
+import type { GuidanceStep, PlanReason } from '../routing/routeSnapshot';
+import { spokenDistanceAtLeastM, spokenDistanceM } from './spokenDistances';
+
+export interface AnnouncerConfig {
+  /** A maneuver is told ahead from at least so far, … */
+  prepareMinM: number;
+  /** … or from so many seconds of driving. */
+  prepareS: number;
+  /** It is told again at the maneuver from at least so far, … */
+  nowMinM: number;
+  /** … and in any case before the car has to begin its turn, … */
+  nowTurnStartM: number;
+  /** … with the time to say it … */
+  nowSayS: number;
+  /** … and the way to brake for the turn. */
+  nowBrakeMps2: number;
+  /** Telling it ahead pays only this long before it is told again. */
+  minGapS: number;
+}
+
+export const DEFAULT_ANNOUNCER: AnnouncerConfig = {
+  prepareMinM: 250,
+  prepareS: 15,
+  nowMinM: 40,
+  nowTurnStartM: 10,
+  nowSayS: 2.8,
+  nowBrakeMps2: 2,
+  minGapS: 6,
+};
+
+export interface AnnouncerInput {
+  planId: number;
+  planReason: PlanReason;
+  ownWay: boolean;
+  maneuvers: readonly Maneuver[];
+  guidance: GuidanceStep;
+  speedMps: number;
+  /** Keys of the stop where the car stands and of the one just passed by. */
+  atStop: string | null;
+  passedStop: string | null;
+}
+
+type Stage = 'prepare' | 'now';
+
+export interface ManeuverAnnouncement {
+  kind: 'maneuver';
+  stage: Stage;
+  maneuver: Maneuver;
+  distanceM: number;
+  /** The maneuver that follows so soon that both are told at once. */
+  thenManeuver: Maneuver | null;
+}
+
+export type Announcement =
+  { kind: 'replanned' | 'stop-reached' | 'stop-passed' | 'arrived' } | ManeuverAnnouncement;
+
+/** After a new plan a maneuver is still the same one within these distances: of its place, and of the way to it. */
+const SAME_PLACE_M = 20;
+const SAME_WAY_M = 100;
+
+/** Decides what the driver is told on the way to one destination, each thing once. */
+export class Announcer {
+  private readonly config: AnnouncerConfig;
+  private planId: number | null = null;
+  /** What the last input said of its plan: a new plan is compared with it. */
+  private maneuvers: readonly Maneuver[] = [];
+  private nextIndex = 0;
+  private alongM = 0;
+  /** Indexes of the maneuvers that were told. */
+  private said: Record<Stage, Set<number>> = { prepare: new Set(), now: new Set() };
+  private isReplanSaid = false;
+  private hasArrived = false;
+  private atStop: string | null = null;
+  private passedStop: string | null = null;
+
+  constructor(config: Partial<AnnouncerConfig> = {}) {
+    this.config = { ...DEFAULT_ANNOUNCER, ...config };
+  }
+
+  /** What is to be said now, in this order; mostly nothing. */
+  update(input: AnnouncerInput): Announcement[] {
+    const due: Announcement[] = [];
+    if (input.planId !== this.planId) this.adoptPlan(input, due);
+    this.maneuvers = input.maneuvers;
+    this.nextIndex = input.guidance.nextIndex;
+    this.alongM = input.guidance.alongM;
+    this.tellStops(input, due);
+    if (input.guidance.state === 'arrived') {
+      if (!this.hasArrived) due.push({ kind: 'arrived' });
+      this.hasArrived = true;
+    } else if (isFollowed(input)) {
+      this.tellManeuver(input, due);
+    }
+    if (due.some(({ kind }) => kind !== 'replanned')) this.isReplanSaid = false;
+    return due;
+  }
+
+  private adoptPlan(input: AnnouncerInput, due: Announcement[]): void {
+    const isUnasked = this.planId !== null && input.planReason !== 'alternative';
+    if (isUnasked && !this.isReplanSaid && !input.ownWay) {
+      due.push({ kind: 'replanned' });
+      this.isReplanSaid = true;
+    }
+    this.said = { prepare: this.carriedOver('prepare', input), now: this.carriedOver('now', input) };
+    this.planId = input.planId;
+  }
+
+  /** The told maneuvers that the new plan keeps, by their new indexes. */
+  private carriedOver(stage: Stage, { maneuvers, guidance }: AnnouncerInput): Set<number> {
+    const kept = new Set<number>();
+    for (const index of this.said[stage]) {
+      const old = this.maneuvers[index];
+      if (!old) continue;
+      const isTurningAround = isStartTurnaround(old) && this.nextIndex <= index;
+      const wayM = old.atM - this.alongM;
+      const same = maneuvers.findIndex(
+        next =>
+          (isTurningAround && isStartTurnaround(next)) ||
+          (next.kind === old.kind &&
+            (next.exit ?? 1) === (old.exit ?? 1) &&
+            Math.abs(next.atM - guidance.alongM - wayM) <= SAME_WAY_M &&
+            haversineM(next, old) <= SAME_PLACE_M),
+      );
+      if (same >= 0) kept.add(same);
+    }
+    return kept;
+  }
+
+  private tellStops({ atStop, passedStop }: AnnouncerInput, due: Announcement[]): void {
+    if (atStop !== null && atStop !== this.atStop) due.push({ kind: 'stop-reached' });
+    if (passedStop !== null && passedStop !== this.passedStop) due.push({ kind: 'stop-passed' });
+    this.atStop = atStop;
+    this.passedStop = passedStop;
+  }
+
+  private tellManeuver({ maneuvers, guidance, speedMps }: AnnouncerInput, due: Announcement[]): void {
+    const { nextIndex, thenIndex, toNextM } = guidance;
+    const maneuver = maneuvers[nextIndex];
+    if (!maneuver || maneuver.kind === 'depart' || maneuver.kind === 'arrive') return;
+    const { config, said } = this;
+    const forwardMps = Math.max(0, speedMps);
+    const nowM = nowDistanceM(maneuver.kind, speedMps, config);
+    if (toNextM <= nowM) {
+      if (said.now.has(nextIndex)) return;
+      said.now.add(nextIndex);
+      said.prepare.add(nextIndex);
+      const thenManeuver = thenIndex === null ? null : (maneuvers[thenIndex] ?? null);
+      due.push({ kind: 'maneuver', stage: 'now', maneuver, distanceM: toNextM, thenManeuver });
+    } else if (toNextM <= prepareDistanceM(forwardMps, config) && !said.prepare.has(nextIndex)) {
+      // Counts as told even when there is no time for it: later there would be less.
+      said.prepare.add(nextIndex);
+      if ((toNextM - nowM) / forwardMps < config.minGapS) return;
+      const distanceM = spokenDistanceM(toNextM);
+      due.push({ kind: 'maneuver', stage: 'prepare', maneuver, distanceM, thenManeuver: null });
+    }
+  }
+}
+
+/** How far before a maneuver it has to be told at the latest. */
+export function nowDistanceM(
+  kind: ManeuverKind,
+  speedMps: number,
+  { nowMinM, nowTurnStartM, nowSayS, nowBrakeMps2 }: AnnouncerConfig = DEFAULT_ANNOUNCER,
+): number {
+  const fromMps = Math.max(0, speedMps);
+  const toMps = Math.min(fromMps, turnSpeedMps(kind));
+  const brakingM = (fromMps ** 2 - toMps ** 2) / (2 * nowBrakeMps2);
+  return Math.max(nowMinM, nowTurnStartM + fromMps * nowSayS + brakingM);
+}
+
+function prepareDistanceM(speedMps: number, { prepareMinM, prepareS }: AnnouncerConfig): number {
+  return spokenDistanceAtLeastM(Math.max(prepareMinM, prepareS * speedMps));
+}
+
+/** How fast a maneuver is driven. */
+export function turnSpeedMps(kind: ManeuverKind): number {
+  return (TURN_KPH[kind] ?? 20) / 3.6;
+}
+
+const TURN_KPH: Partial<Record<ManeuverKind, number>> = {
+  'slight-left': 50,
+  'slight-right': 50,
+  'keep-left': 50,
+  'keep-right': 50,
+  roundabout: 25,
+  'u-turn': 15,
+  'sharp-left': 15,
+  'sharp-right': 15,
+};
+
+/** The turnaround that a route may begin with. */
+export function isStartTurnaround({ kind, atM }: Maneuver): boolean {
+  return kind === 'u-turn' && atM === 0;
+}
+
+function isFollowed({ guidance, ownWay }: AnnouncerInput): boolean {
+  return !ownWay && (guidance.state === 'on' || guidance.state === 'unsure');
+}

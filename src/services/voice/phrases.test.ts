@@ -1,0 +1,91 @@
+import { expect, it } from 'vitest';
+import type { Language } from '../../i18n/language';
+import { en, type TextKey, uk } from '../../i18n/strings';
+import type { Maneuver } from '../routing/maneuver';
+import type { ManeuverAnnouncement } from './announcer';
+import {
+  formatAlternativeDelta,
+  formatArrival,
+  formatDurationS,
+  formatManeuverDistance,
+  maneuverInstruction,
+} from './maneuverTexts';
+import { announcementPhrases, recordedPhrases } from './phrases';
+import { VOICE_CLIPS } from './voiceClips';
+
+const words = { en: (key: TextKey) => en[key], uk: (key: TextKey) => uk[key] };
+
+const maneuver = (kind: Maneuver['kind'], more: Partial<Maneuver> = {}): Maneuver => ({
+  kind,
+  atM: 0,
+  lat: 0,
+  lon: 0,
+  turnRad: 0,
+  ...more,
+});
+
+function said(language: Language, announcement: Partial<ManeuverAnnouncement>): string[] {
+  const now = { kind: 'maneuver', stage: 'now', distanceM: 30, thenManeuver: null } as const;
+  const phrases = announcementPhrases(
+    { ...now, maneuver: maneuver('left'), ...announcement },
+    words[language],
+    language,
+  );
+  return phrases.map(({ id, text }) => `${id}: ${text}`);
+}
+
+it('says maneuvers as a passenger would', () => {
+  const exit = (n: number) => maneuver('roundabout', { exit: n });
+  expect([
+    said('en', { thenManeuver: maneuver('keep-right') }),
+    said('uk', { thenManeuver: maneuver('arrive') }),
+    said('en', { stage: 'prepare', distanceM: 1500, maneuver: exit(2) }),
+    said('uk', { stage: 'prepare', distanceM: 300, maneuver: maneuver('stop', { side: 'right' }) }),
+    said('en', { stage: 'prepare', distanceM: 250 }),
+    said('en', { maneuver: exit(7) }),
+  ]).toEqual([
+    ['now-left: Turn left', 'then-keep-right: then keep right'],
+    ['now-left: Поверніть ліворуч', 'then-arrive: і ви на місці'],
+    ['ahead-1500-roundabout-2: In one and a half kilometres, at the roundabout, take the second exit'],
+    ['ahead-300-stop-right: Через триста метрів, зупинка праворуч'],
+    ['ahead-250-left: In 250 metres, turn left'],
+    ['now-roundabout-7: At the roundabout, exit 7'],
+  ]);
+});
+
+it('has a clip for every recorded phrase, in each language and voice', () => {
+  for (const language of ['en', 'uk'] as const) {
+    const ids = recordedPhrases(words[language], language).map(({ id }) => id);
+    expect(new Set(ids).size).toBe(242);
+    for (const clips of Object.values(VOICE_CLIPS[language])) expect(Object.keys(clips)).toEqual(ids);
+  }
+});
+
+it('rounds what a banner shows upward at the half', () => {
+  const shown = (language: Language) => (metres: number) => formatManeuverDistance(metres, language);
+  expect([-3, 294, 295, 324, 325, 975, 1250, 1450, 99_999, 100_000].map(shown('en'))).toEqual([
+    '0 m',
+    '290 m',
+    '300 m',
+    '300 m',
+    '350 m',
+    '1000 m',
+    '1.3 km',
+    '1.5 km',
+    '100.0 km',
+    '100 km',
+  ]);
+  expect(shown('uk')(1250)).toBe('1,3 км');
+  expect([0, 3570, 5400].map(seconds => formatDurationS(seconds, words.en))).toEqual([
+    '1 min',
+    '1 h 0 min',
+    '1 h 30 min',
+  ]);
+  expect([29, 30, -90].map(seconds => formatAlternativeDelta(seconds, words.en))).toEqual([
+    'Same time',
+    '+1 min',
+    '−2 min',
+  ]);
+  expect(formatArrival(600, new Date(2024, 5, 1, 23, 57, 59).getTime())).toBe('0:07');
+  expect(maneuverInstruction(maneuver('roundabout'), words.en)).toBe('At the roundabout, exit 1');
+});

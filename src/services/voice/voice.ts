@@ -1,0 +1,22 @@
+import type { Language } from '../../i18n/language';
+import { keepClips } from '../../platform/sound';
+import { type VoiceName, VoiceQueue } from './playback/voiceQueue';
+import { PACKAGED_SOUNDS, VOICE_CLIPS } from './voiceClips';
+
+/** The one queue of the app. */
+export const {
+  sayPhrases,
+  sayOnSpeaker,
+  playSpeedWarning,
+  hushVoice,
+  setVoiceNote,
+  setVoiceName,
+  setVoiceVolume,
+  setVoiceAsGuidance,
+} = new VoiceQueue(PACKAGED_SOUNDS);
+
+/** Keeps the clips of one voice on the device, so that it speaks without a network. */
+export function keepVoice(language: Language, name: VoiceName): Promise<void> {
+  const clips = Object.values(VOICE_CLIPS[language][name]);
+  return keepClips(clips.flatMap(clip => clip?.() ?? []));
+}

@@ -1,0 +1,91 @@
+import { beforeEach, expect, it } from 'vitest';
+import { en, type TextKey } from '../../i18n/strings';
+import { setText, fake as store } from '../../platform/keyValue.memory';
+import { fake } from '../../platform/sound.memory';
+import type { Maneuver } from '../routing/maneuver';
+import type { GuidanceStep, RouteSnapshot } from '../routing/routeSnapshot';
+import './testing/clipFiles';
+import { setVoiceNote } from './voice';
+import { sayFirstInstruction, VoiceGuide } from './voiceGuide';
+import {
+  loadVoiceName,
+  loadVoiceVolume,
+  saveFewerAnnouncements,
+  saveVoiceMuted,
+  saveVoiceVolume,
+} from './voiceSettings';
+
+const t = (key: TextKey) => en[key];
+const notes: string[] = [];
+const note = (text: string) => void notes.push(text);
+
+beforeEach(() => {
+  store.reset();
+  fake.reset();
+  saveVoiceMuted(true);
+  setVoiceNote(note);
+  notes.length = 0;
+});
+
+const turn: Maneuver = { kind: 'left', atM: 1000, lat: 50, lon: 30, turnRad: -1.5 };
+const destination = { lat: 50, lon: 31 };
+
+function route(toNextM: number, more: Partial<RouteSnapshot> = {}): RouteSnapshot {
+  const guidance = { state: 'on', nextIndex: 0, thenIndex: null, toNextM, alongM: 1000 - toNextM };
+  return {
+    destination,
+    stops: [],
+    status: 'active',
+    planId: 1,
+    planReason: 'new',
+    replanning: false,
+    maneuvers: [turn],
+    guidance: guidance as GuidanceStep,
+    ...more,
+  };
+}
+
+it('lets one of several guides speak, and the next one go on without repeating', () => {
+  const [phone, car] = [new VoiceGuide(note), new VoiceGuide(note)];
+  const release = phone.claim();
+  const releaseCar = car.claim();
+  const drive = (toNextM: number) => {
+    for (const guide of [phone, car]) guide.update(route(toNextM), 0, false, t, 'en');
+  };
+  drive(290);
+  release();
+  drive(280);
+  drive(30);
+  releaseCar();
+  expect(notes).toEqual(['voice say ahead-300-left, after a lead-in', 'voice say now-left, after 1 waiting']);
+});
+
+it('leaves out what the driver does not want to hear, for good', () => {
+  const guide = new VoiceGuide(note);
+  const release = guide.claim();
+  guide.update(route(290), 0, true, t, 'en');
+  guide.update(route(280), 0, false, t, 'en');
+  saveFewerAnnouncements(true);
+  const elsewhere = { ...turn, lat: 50.1 };
+  guide.update(route(290, { planId: 2, maneuvers: [elsewhere] }), 0, false, t, 'en');
+  guide.update(route(30, { planId: 2, maneuvers: [elsewhere] }), 0, false, t, 'en');
+  release();
+  expect(notes).toEqual([
+    'voice muted: prepare left',
+    'voice fewer: replanned, prepare left',
+    'voice say now-left, after a lead-in',
+  ]);
+});
+
+it('plays at the square of the stored volume, and says a sample only when there is one to hear', async () => {
+  setText('route.voice.volume', '1.5');
+  setText('route.voice.name', '"robot"');
+  expect([loadVoiceVolume(), loadVoiceName()]).toEqual([0.8, 'female']);
+  fake.setVoices('en-US');
+  saveVoiceVolume(0.5);
+  sayFirstInstruction([turn], t, 'en', 0);
+  sayFirstInstruction([{ ...turn, kind: 'arrive' }], t, 'en');
+  expect(notes).toEqual([]);
+  sayFirstInstruction([{ ...turn, kind: 'depart' }, turn], t, 'en');
+  expect(notes).toEqual(['voice say ahead-1000-left (system voice), after a lead-in']);
+});

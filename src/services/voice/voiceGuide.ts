@@ -1,0 +1,100 @@
+import type { Language } from '../../i18n/language';
+import type { Translate } from '../../i18n/provider';
+import type { Unsubscribe } from '../../platform/errors';
+import type { Maneuver } from '../routing/maneuver';
+import type { RouteDestination, RouteSnapshot } from '../routing/routeSnapshot';
+import { type Announcement, Announcer } from './announcer';
+import { announcementPhrases } from './phrases';
+import { spokenDistanceM } from './spokenDistances';
+import { hushVoice, sayPhrases } from './voice';
+import { gainOf, loadFewerAnnouncements, loadVoiceVolume } from './voiceSettings';
+
+/** The screens and sessions that guide, in the order they came: only the first speaks. */
+const claimed: VoiceGuide[] = [];
+
+/** Speaks along a route. */
+export class VoiceGuide {
+  private current: { destination: RouteDestination; announcer: Announcer } | null = null;
+
+  constructor(private readonly note: (text: string) => void) {}
+
+  /** Queues up to speak; returns how to step back. */
+  claim(): Unsubscribe {
+    claimed.push(this);
+    return () => {
+      const place = claimed.indexOf(this);
+      if (place >= 0) claimed.splice(place, 1);
+    };
+  }
+
+  /** Says what has become due. What is due while another guide speaks or all is muted is never said later. */
+  update(
+    route: RouteSnapshot | null,
+    speedMps: number,
+    muted: boolean,
+    t: Translate,
+    language: Language,
+  ): void {
+    const due = this.due(route, speedMps);
+    if (due.length === 0 || claimed[0] !== this) return;
+    if (muted) {
+      this.note(`voice muted: ${listed(due)}`);
+      return;
+    }
+    const dropped = loadFewerAnnouncements() ? due.filter(isMinor) : [];
+    if (dropped.length > 0) this.note(`voice fewer: ${listed(dropped)}`);
+    for (const announcement of due) {
+      if (!dropped.includes(announcement))
+        sayPhrases(announcementPhrases(announcement, t, language), language);
+    }
+  }
+
+  private due(route: RouteSnapshot | null, speedMps: number): Announcement[] {
+    if (!route) {
+      this.current = null;
+      return [];
+    }
+    const { destination, status, guidance, maneuvers, planId, planReason, ownWay, atStop, passedStop } =
+      route;
+    if (this.current?.destination !== destination) this.current = { destination, announcer: new Announcer() };
+    if (status !== 'active' || !guidance || !maneuvers) return [];
+    return this.current.announcer.update({
+      planId,
+      planReason,
+      ownWay: ownWay ?? false,
+      maneuvers,
+      guidance,
+      speedMps,
+      atStop: atStop?.stop.key ?? null,
+      passedStop: passedStop?.stop.key ?? null,
+    });
+  }
+}
+
+/** What is left out for drivers who want fewer announcements. */
+function isMinor(announcement: Announcement): boolean {
+  return announcement.kind === 'maneuver'
+    ? announcement.stage === 'prepare'
+    : announcement.kind === 'replanned';
+}
+
+function listed(announcements: readonly Announcement[]): string {
+  return announcements
+    .map(one => (one.kind === 'maneuver' ? `${one.stage} ${one.maneuver.kind}` : one.kind))
+    .join(', ');
+}
+
+/** Says how a route begins, as a sample. */
+export function sayFirstInstruction(
+  maneuvers: readonly Maneuver[],
+  t: Translate,
+  language: Language,
+  volume: number = loadVoiceVolume(),
+): void {
+  const maneuver = maneuvers.find(({ kind }) => kind !== 'depart' && kind !== 'arrive');
+  if (!maneuver || volume === 0) return;
+  hushVoice();
+  const distanceM = spokenDistanceM(maneuver.atM);
+  const first: Announcement = { kind: 'maneuver', stage: 'prepare', maneuver, distanceM, thenManeuver: null };
+  sayPhrases(announcementPhrases(first, t, language), language, gainOf(volume));
+}
