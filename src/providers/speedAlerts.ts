@@ -1,0 +1,37 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { appStrings } from '../i18n/provider';
+import { cameraPhrase } from '../services/voice/phrases';
+import { SpeedAlerts, type SpeedAlertsSnapshot } from '../services/voice/speedAlerts';
+import { loadSpeedPreferences, subscribeSpeedPreferences } from '../services/voice/speedPreferences';
+import { playSpeedWarning, sayPhrases } from '../services/voice/voice';
+import { isVoiceSilent } from '../services/voice/voiceSettings';
+import { runtimeServices } from './runtimeServices';
+
+let alerts: SpeedAlerts | null = null;
+
+/** The one instance of the app. */
+export function speedAlerts(): SpeedAlerts {
+  alerts ??= new SpeedAlerts({
+    position: runtimeServices().position,
+    preferences: { getSnapshot: loadSpeedPreferences, subscribe: subscribeSpeedPreferences },
+    silent: isVoiceSilent,
+    note: text => runtimeServices().recorder.note(text),
+    chime() {
+      const { t, language } = appStrings();
+      playSpeedWarning(t('speedWarningSpoken'), language);
+    },
+    sayCamera(slowDown) {
+      const { t, language } = appStrings();
+      sayPhrases([cameraPhrase(t, slowDown)], language);
+    },
+    nowMs: Date.now,
+  });
+  return alerts;
+}
+
+/** The warnings, kept going while the screen shows. */
+export function useSpeedAlerts(): SpeedAlertsSnapshot {
+  const shared = speedAlerts();
+  useEffect(() => shared.retain(), [shared]);
+  return useSyncExternalStore(shared.subscribe, shared.getSnapshot, shared.getSnapshot);
+}
