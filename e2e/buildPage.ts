@@ -56,7 +56,8 @@ function bundle(options: BuildOptions) {
     mainFields: ['browser', 'module', 'main'],
     resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.js', '.json'],
     // The router's files are written for a bundler that takes all of this.
-    loader: { '.js': 'jsx', '.png': 'file', '.ttf': 'dataurl' },
+    loader: { '.js': 'jsx', '.png': 'file', '.ttf': 'dataurl', '.mp3': 'file' },
+    publicPath: '/',
     define: {
       __DEV__: 'false',
       global: 'globalThis',

@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest';
+import { PHONE } from './browser';
+import { testPage } from './testPage';
+
+const app = testPage('guidance');
+
+it('mutes the voice and stops the route from the banner', async () => {
+  const page = await app.open({ size: PHONE, language: 'en' });
+  await page.getByRole('button', { name: 'Voice guidance on' }).click();
+  await page.getByRole('button', { name: 'Voice guidance off' }).click();
+  await page.getByText('Bear right').waitFor();
+  await page.getByRole('button', { name: 'Stop guidance' }).click();
+  await page.getByText('Planning route…').waitFor();
+});
+
+it('speaks its clips in turn, and goes on without a network in the voice it kept', async () => {
+  const page = await app.open({ size: PHONE, language: 'en' });
+  // Pages may sound only after a tap.
+  await page.getByRole('button', { name: 'Voice guidance on' }).click();
+  const left = { id: 'now-left', text: 'Turn left' };
+  const right = { id: 'then-right', text: 'then turn right' };
+  const hear = () =>
+    page.evaluate(
+      async phrases => {
+        const { heard, notes, sayPhrases } = guidancePage;
+        heard.length = 0;
+        notes.length = 0;
+        sayPhrases(phrases, 'uk');
+        while (heard.length < 6 && notes.length < 2) await new Promise(resolve => setTimeout(resolve, 50));
+        return { events: heard.map(({ event }) => event), notes: notes.slice() };
+      },
+      [left, right],
+    );
+  const spoken = {
+    // The lead-in first.
+    events: ['playing', 'ended', 'playing', 'ended', 'playing', 'ended'],
+    notes: ['voice say now-left + then-right, after a lead-in'],
+  };
+  expect(await hear()).toEqual(spoken);
+  await page.evaluate(() => guidancePage.keepVoice('uk', 'female'));
+  await app.browser.context.setOffline(true);
+  expect(await hear()).toEqual(spoken);
+  await app.browser.context.setOffline(false);
+  expect(app.browser.errors).toEqual([]);
+});

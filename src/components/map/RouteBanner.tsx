@@ -1,0 +1,196 @@
+import { type ReactNode, useMemo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useT } from '../../i18n/provider';
+import { ActionView } from '../../platform/controls';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
+import { canPickAudioOutput, openAudioOutputPanel } from '../../services/voice/audioOutput';
+import { GlassFill } from '../../theme/blur';
+import { Icon, type IconName } from '../../theme/icon';
+import { Radius } from '../../theme/measures';
+import { type Palette, usePalette } from '../../theme/palette';
+import { PressableFeedback } from '../../theme/pressable';
+import { T } from '../../theme/text';
+import { type BannerContent, bannerContent } from './bannerContent';
+import { PlanningPulse, PlanningSweep } from './PlanningMarks';
+
+const DISC = 52;
+
+export interface RouteBannerProps {
+  route: RouteSnapshot;
+  /** Time of the shown position, UTC ms. */
+  nowMs: number;
+  onStop(): void;
+  muted: boolean;
+  /** Without it there is no voice button. */
+  onToggleVoice?(): void;
+  /** The voice plays in the car or a headset. */
+  offPhone?: boolean;
+}
+
+/** The route as the driver needs it just now, and the two buttons of a drive. */
+export function RouteBanner({ route, nowMs, onStop, muted, onToggleVoice, offPhone }: RouteBannerProps) {
+  const { t, language } = useT();
+  const palette = usePalette();
+  // A position may be old, and an arrival in the past helps nobody.
+  const content = bannerContent(route, Math.max(nowMs, Date.now()), { t, language });
+  const { next, title, line, isWarning } = content;
+  const isActive = route.status === 'active';
+  const isFindingOthers = isActive && !route.replanning && route.findingAlternatives;
+  return (
+    <View style={[styles.banner, { boxShadow: palette.shadow }]}>
+      <GlassFill radius={Radius.rL} />
+      <Disc content={content} palette={palette} isPlanning={route.status === 'planning'} />
+      <View style={styles.column}>
+        <View style={styles.top}>
+          {next ? (
+            <T w="semibold" size={24} style={styles.distance} fit>
+              {next.distance}
+            </T>
+          ) : (
+            <T w="semibold" size={17} fit={2}>
+              {title}
+            </T>
+          )}
+          {isActive && onToggleVoice ? (
+            <VoiceButton muted={muted} offPhone={offPhone} onToggle={onToggleVoice} />
+          ) : null}
+          <View style={styles.spacer} />
+          <RoundButton icon="close" color={palette.text2} label={t('stopGuidance')} onPress={onStop} />
+        </View>
+        {next ? (
+          <T w="semibold" size={15} fit={2}>
+            {next.instruction}
+          </T>
+        ) : null}
+        {next?.thenManeuver ? (
+          <View style={styles.follows}>
+            <T size={13} color={palette.text2}>
+              {t('thenManeuver')}
+            </T>
+            <Icon name={next.thenManeuver.icon} size={13} color={palette.text2} />
+            <T size={13} color={palette.text2} fit={2}>
+              {next.thenManeuver.instruction}
+            </T>
+          </View>
+        ) : null}
+        {line ? (
+          <T size={13} color={isWarning ? palette.warn.c : palette.text2} fit={2}>
+            {line}
+          </T>
+        ) : null}
+        {isFindingOthers ? (
+          <T size={13} color={palette.text2} aria-live="polite">
+            {t('findingAlternatives')}
+          </T>
+        ) : null}
+        {route.status === 'planning' || isFindingOthers ? <PlanningSweep color={palette.accent} /> : null}
+        {isActive && route.replanning ? <PlanningSweep color={palette.warn.c} /> : null}
+      </View>
+    </View>
+  );
+}
+
+function Disc({
+  content: { tone, icon },
+  palette,
+  isPlanning,
+}: {
+  content: BannerContent;
+  palette: Palette;
+  isPlanning: boolean;
+}) {
+  const color = tone === 'accent' ? palette.accent : palette[tone].c;
+  return (
+    <View style={[styles.disc, { backgroundColor: color }]}>
+      {isPlanning ? <PlanningPulse color={color} size={DISC} /> : null}
+      <Icon name={icon} size={26} color={palette.onAccent} />
+    </View>
+  );
+}
+
+/** Mutes the voice; a long press picks where it plays. */
+function VoiceButton({
+  muted,
+  offPhone,
+  onToggle,
+}: {
+  muted: boolean;
+  offPhone?: boolean;
+  onToggle(): void;
+}) {
+  const { t } = useT();
+  const { text, text2 } = usePalette();
+  const actions = useMemo(
+    () => [
+      { name: 'activate', label: t(muted ? 'voiceOff' : 'voiceOn') },
+      { name: 'longpress', label: t('voiceOutput') },
+    ],
+    [t, muted],
+  );
+  const button = (
+    <RoundButton
+      icon={muted ? 'volume_off' : offPhone ? 'airplay' : 'volume_up'}
+      color={muted ? text2 : text}
+      label={t(muted ? 'voiceOff' : 'voiceOn')}
+      hint={canPickAudioOutput ? t('voiceOutputHint') : undefined}
+      onPress={onToggle}
+      onLongPress={canPickAudioOutput ? openAudioOutputPanel : undefined}
+    />
+  );
+  if (!canPickAudioOutput) return button;
+  return (
+    <ActionView
+      actions={actions}
+      onAction={name => (name === 'activate' ? onToggle() : openAudioOutputPanel())}
+    >
+      {button}
+    </ActionView>
+  );
+}
+
+interface RoundButtonProps {
+  icon: IconName;
+  color: string;
+  label: string;
+  hint?: string;
+  onPress(): void;
+  onLongPress?(): void;
+}
+
+function RoundButton({ icon, color, label, hint, onPress, onLongPress }: RoundButtonProps): ReactNode {
+  const { surface } = usePalette();
+  return (
+    <PressableFeedback
+      role="button"
+      aria-label={label}
+      accessibilityHint={hint}
+      hitSlop={TOUCH_MARGIN}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      style={[styles.button, { backgroundColor: surface }]}
+    >
+      <Icon name={icon} size={17} color={color} />
+    </PressableFeedback>
+  );
+}
+
+const TOUCH_MARGIN = { top: 12, bottom: 6, left: 10, right: 10 };
+
+const centred = { alignItems: 'center', justifyContent: 'center' } as const;
+
+const styles = StyleSheet.create({
+  banner: {
+    flexDirection: 'row',
+    gap: 14,
+    padding: 12,
+    borderRadius: Radius.rL,
+    borderCurve: 'continuous',
+  },
+  disc: { ...centred, width: DISC, height: DISC, borderRadius: DISC / 2 },
+  column: { flex: 1, gap: 2 },
+  top: { flexDirection: 'row', alignItems: 'center', gap: 10 },
+  distance: { fontVariant: ['tabular-nums'], letterSpacing: -0.4 },
+  spacer: { flexGrow: 1, minWidth: 4 },
+  follows: { flexDirection: 'row', alignItems: 'center', gap: 5 },
+  button: { ...centred, width: 38, height: 38, borderRadius: Radius.pill },
+});

@@ -1,0 +1,129 @@
+import { formatDistance } from '../../i18n/format';
+import type { Language } from '../../i18n/language';
+import type { Translate } from '../../i18n/provider';
+import { fill } from '../../i18n/strings';
+import type { Maneuver } from '../../services/routing/maneuver';
+import type { RouteSnapshot, RouteStop } from '../../services/routing/routeSnapshot';
+import {
+  formatArrival,
+  formatDurationS,
+  formatManeuverDistance,
+  MANEUVER_ICON,
+  maneuverInstruction,
+  PROBLEM_TEXT,
+} from '../../services/voice/maneuverTexts';
+import type { IconName } from '../../theme/icon';
+
+/** Whom the words are for: the active language and its texts. */
+export interface Words {
+  t: Translate;
+  language: Language;
+}
+
+export interface ManeuverWords {
+  icon: IconName;
+  instruction: string;
+}
+
+/** What the banner says of a route. */
+export interface BannerContent {
+  tone: 'accent' | 'ok' | 'bad';
+  icon: IconName;
+  /** On the way a distance stands here instead, with what to do there. */
+  title?: string;
+  next?: { distance: string; instruction: string; thenManeuver: ManeuverWords | null };
+  line?: string;
+  isWarning?: boolean;
+}
+
+const LONGEST_NAME = 40;
+
+export function bannerContent(route: RouteSnapshot, nowMs: number, words: Words): BannerContent {
+  const { t } = words;
+  const { status, destination, atStop, guidance } = route;
+  if (status === 'planning')
+    return { tone: 'accent', icon: 'alt_route', title: t('planningRoute'), line: destination.name };
+  if (status === 'failed')
+    return { tone: 'bad', icon: 'close', title: t('routeFailedTitle'), line: failureLine(route, t) };
+  if (guidance?.state === 'arrived')
+    return { tone: 'ok', icon: 'flag', title: t('arrived'), line: destination.name };
+  if (atStop) return { tone: 'ok', icon: 'flag', title: t('atStopTitle'), line: atStop.stop.name };
+  return drivingContent(route, nowMs, words);
+}
+
+function failureLine({ failedStop, stops, failure }: RouteSnapshot, t: Translate): string {
+  const stop = stops.find(({ key }) => key === failedStop);
+  return stop ? noRouteTo(stop, t) : t(failure ? PROBLEM_TEXT[failure] : 'routeCancelled');
+}
+
+function drivingContent(route: RouteSnapshot, nowMs: number, words: Words): BannerContent {
+  const { guidance, maneuvers = [] } = route;
+  // Until the plan has seen a position, the first maneuver after the departure comes next.
+  const next = maneuvers[guidance?.nextIndex ?? 1] ?? maneuvers[0];
+  const then = guidance?.thenIndex == null ? undefined : maneuvers[guidance.thenIndex];
+  const status = drivingStatus(route, words.t);
+  return {
+    tone: 'accent',
+    icon: MANEUVER_ICON[next.kind],
+    next: {
+      distance: formatManeuverDistance(guidance?.toNextM ?? next.atM, words.language),
+      instruction: maneuverInstruction(next, words.t),
+      thenManeuver: then ? maneuverWords(then, words.t) : null,
+    },
+    line: status?.text ?? stopLine(route, nowMs, words) ?? remainingLine(route, nowMs, words),
+    isWarning: status !== null,
+  };
+}
+
+function maneuverWords(maneuver: Maneuver, t: Translate): ManeuverWords {
+  return { icon: MANEUVER_ICON[maneuver.kind], instruction: maneuverInstruction(maneuver, t) };
+}
+
+/** What is wrong with the drive, in words where there are any. */
+function drivingStatus(route: RouteSnapshot, t: Translate): { text?: string } | null {
+  const state = route.guidance?.state;
+  if (route.replanning) return { text: t('replanning') };
+  if (route.noRouteTo) return { text: noRouteTo(route.noRouteTo.stop, t) };
+  if (state === 'off' || state === 'leaving') return route.replanFailure ? { text: t('replanFailed') } : {};
+  return state === 'unsure' ? { text: t('routeUnsure') } : null;
+}
+
+function stopLine({ guidance, plan, stops }: RouteSnapshot, nowMs: number, words: Words): string | null {
+  if (guidance?.nextStop == null) return null;
+  const key = plan?.stops?.[guidance.nextStop]?.key;
+  const stop = stops.find(other => other.key === key);
+  if (!stop) return null;
+  const { t, language } = words;
+  const { toStopM, toStopS } = guidance;
+  return [
+    fill(t('toStop'), { name: nameOf(stop, t) }),
+    formatDistance(toStopM, language),
+    unbroken(formatDurationS(toStopS, t)),
+    formatArrival(toStopS, nowMs),
+  ].join(' · ');
+}
+
+function remainingLine({ guidance, plan }: RouteSnapshot, nowMs: number, { t, language }: Words): string {
+  const remainingM = guidance?.remainingM ?? plan?.lengthM ?? 0;
+  const remainingS = guidance?.remainingS ?? plan?.durationS ?? 0;
+  return [
+    formatDistance(remainingM, language),
+    unbroken(formatDurationS(remainingS, t)),
+    unbroken(fill(t('arriveAt'), { time: formatArrival(remainingS, nowMs) })),
+  ].join(' · ');
+}
+
+/** With no-break spaces: a line may only break between its parts. */
+function unbroken(text: string): string {
+  return text.replaceAll(' ', '\u00a0');
+}
+
+function noRouteTo(stop: RouteStop, t: Translate): string {
+  return fill(t('routeNoRouteToStop'), { name: nameOf(stop, t) });
+}
+
+/** A name within a sentence. A long one would shrink the whole line until nobody can read it. */
+function nameOf({ name }: RouteStop, t: Translate): string {
+  if (!name) return t('droppedPin');
+  return name.length <= LONGEST_NAME ? name : `${name.slice(0, LONGEST_NAME).replace(/\s+\S*$/, '')}…`;
+}
