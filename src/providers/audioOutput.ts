@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { AudioOutputInfo } from '../platform/modules/audioOutput';
+import { getRuntime } from '../services/runtime/appRuntime';
 import { currentAudioOutput, describeOutput, isOffPhone, onAudioOutput } from '../services/voice/audioOutput';
-import { runtimeServices } from './runtimeServices';
 
 /** Where the app's sound goes, followed and noted in the trip log while enabled. */
 export function useAudioOutput(enabled: boolean): { output: AudioOutputInfo | null; offPhone: boolean } {
@@ -14,7 +14,7 @@ export function useAudioOutput(enabled: boolean): { output: AudioOutputInfo | nu
       if (!seen || key === lastKey) return;
       lastKey = key;
       setOutput(seen);
-      runtimeServices().recorder.note(`audio output${since}: ${describeOutput(seen)}`);
+      getRuntime().recorder.note(`audio output${since}: ${describeOutput(seen)}`);
     };
     see(currentAudioOutput(), '');
     const end = onAudioOutput(next => see(next, ' now'));

@@ -1,21 +1,21 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { appStrings } from '../i18n/provider';
+import { getRuntime } from '../services/runtime/appRuntime';
 import { cameraPhrase } from '../services/voice/phrases';
 import { SpeedAlerts, type SpeedAlertsSnapshot } from '../services/voice/speedAlerts';
 import { loadSpeedPreferences, subscribeSpeedPreferences } from '../services/voice/speedPreferences';
 import { playSpeedWarning, sayPhrases } from '../services/voice/voice';
 import { isVoiceSilent } from '../services/voice/voiceSettings';
-import { runtimeServices } from './runtimeServices';
 
 let alerts: SpeedAlerts | null = null;
 
 /** The one instance of the app. */
 export function speedAlerts(): SpeedAlerts {
   alerts ??= new SpeedAlerts({
-    position: runtimeServices().position,
+    position: getRuntime().position,
     preferences: { getSnapshot: loadSpeedPreferences, subscribe: subscribeSpeedPreferences },
     silent: isVoiceSilent,
-    note: text => runtimeServices().recorder.note(text),
+    note: text => getRuntime().recorder.note(text),
     chime() {
       const { t, language } = appStrings();
       playSpeedWarning(t('speedWarningSpoken'), language);

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import { useT } from '../i18n/provider';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
+import { getRuntime } from '../services/runtime/appRuntime';
 import { hushVoice, keepVoice, setVoiceNote } from '../services/voice/voice';
 import { VoiceGuide } from '../services/voice/voiceGuide';
 import { applyVoiceSettings, useVoiceName } from '../services/voice/voiceSettings';
-import { runtimeServices } from './runtimeServices';
 
-const note = (text: string) => runtimeServices().recorder.note(text);
+const note = (text: string) => getRuntime().recorder.note(text);
 
 /** Speaks along the route while the screen shows. */
 export function useVoiceGuidance(

@@ -2,6 +2,7 @@ import { formatDistance } from '../../i18n/format';
 import type { Language } from '../../i18n/language';
 import type { Translate } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
+import type { IconName } from '../../platform/icon';
 import type { Maneuver } from '../../services/routing/maneuver';
 import type { RouteSnapshot, RouteStop } from '../../services/routing/routeSnapshot';
 import {
@@ -12,7 +13,6 @@ import {
   maneuverInstruction,
   PROBLEM_TEXT,
 } from '../../services/voice/maneuverTexts';
-import type { IconName } from '../../theme/icon';
 
 /** Whom the words are for: the active language and its texts. */
 export interface Words {
