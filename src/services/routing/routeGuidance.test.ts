@@ -78,6 +78,8 @@ describe('route guidance', () => {
     const at = follow(thereAndBack);
     at(200, 0, { speedMps: 15, headingRad: EAST });
     at(380, 0, { speedMps: 15, headingRad: EAST, afterS: 12 });
+    // Waits there, seen nearer to the way back.
+    expect(at(380, 1, { speedMps: 0, headingRad: EAST }).alongM).toBeCloseTo(380, 0);
     expect(at(300, 0, { speedMps: 15, headingRad: -EAST, afterS: 8 }).alongM).toBeCloseTo(501, 0);
   });
 

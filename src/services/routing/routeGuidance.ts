@@ -23,6 +23,8 @@ export const DEFAULT_GUIDANCE = {
   aheadM: 300,
   /** Slower than this, a heading says little. */
   headingMinSpeedMps: 3,
+  /** Then a place of the route counts as farther off by this share of its distance from where the car should be. */
+  strayShare: 0.1,
   /** How far the road may turn from the car's heading. */
   headingTolRad: (75 * Math.PI) / 180,
   /** The destination or a stop is reached within this distance, … */
@@ -135,13 +137,18 @@ export class RouteGuidance {
     return { dtS, movedM };
   }
 
-  /** The nearest place of the route between two line distances that runs the car's way. */
+  /**
+   * The nearest place of the route between two line distances that runs the car's way. Without a heading a route that
+   * comes back along the same road has two: then it is the one that the car can have reached.
+   */
   private match(fix: GuidanceFix, fromM: number, toM: number): Match | null {
     const { points, cum } = this.line;
-    const { headingMinSpeedMps, headingTolRad } = this.settings;
+    const { headingMinSpeedMps, headingTolRad, strayShare } = this.settings;
     const heading = (fix.speedMps ?? 0) >= headingMinSpeedMps ? fix.headingRad : undefined;
     const frame = new LocalFrame(fix);
+    const expectedM = this.matchedM + this.sinceMatchM;
     let best: Match | null = null;
+    let leastM = Number.POSITIVE_INFINITY;
     const first = this.line.indexAt(fromM);
     for (let i = first; i + 1 < points.length && cum[i] <= toM; i++) {
       const lengthM = cum[i + 1] - cum[i];
@@ -153,7 +160,11 @@ export class RouteGuidance {
         continue;
       const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
       const offM = Math.hypot(e + t * de, n + t * dn);
-      if (!best || offM < best.offM) best = { lineM: cum[i] + t * lengthM, offM };
+      const lineM = cum[i] + t * lengthM;
+      const strayM = heading === undefined ? strayShare * Math.abs(lineM - expectedM) : 0;
+      if (offM + strayM >= leastM) continue;
+      leastM = offM + strayM;
+      best = { lineM, offM };
     }
     return best;
   }
