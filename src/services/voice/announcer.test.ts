@@ -54,6 +54,16 @@ it.each([
   expect(words(said)).toBe(told);
 });
 
+it('does not repeat a turn that follows at once, unless there is time', () => {
+  const say = (speedMps: number) => {
+    const announcer = new Announcer();
+    const maneuvers = [at('depart', 0), at('left', 100), at('right', 116), at('arrive', 500)];
+    const turn = announcer.update(input(maneuvers, 80, { thenIndex: 2, speedMps }));
+    return words([...turn, ...announcer.update(input(maneuvers, 110, { speedMps }))]);
+  };
+  expect([say(6), say(2)]).toEqual(['now 20', 'now 20, now 6']);
+});
+
 it('keeps what it said when a new plan keeps the turn, and says it anew for another turn', () => {
   const announcer = new Announcer();
   const say = (planId: number, maneuvers: Maneuver[], alongM: number) =>

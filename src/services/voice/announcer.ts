@@ -18,6 +18,8 @@ export interface AnnouncerConfig {
   nowBrakeMps2: number;
   /** Telling it ahead pays only this long before it is told again. */
   minGapS: number;
+  /** What was told together with the maneuver before is told again only when so much time is left. */
+  againS: number;
 }
 
 export const DEFAULT_ANNOUNCER: AnnouncerConfig = {
@@ -28,6 +30,7 @@ export const DEFAULT_ANNOUNCER: AnnouncerConfig = {
   nowSayS: 2.8,
   nowBrakeMps2: 2,
   minGapS: 6,
+  againS: 1.5,
 };
 
 export interface AnnouncerInput {
@@ -68,8 +71,12 @@ export class Announcer {
   private maneuvers: readonly Maneuver[] = [];
   private nextIndex = 0;
   private alongM = 0;
-  /** Indexes of the maneuvers that were told. */
-  private said: Record<Stage, Set<number>> = { prepare: new Set(), now: new Set() };
+  /** Indexes of the maneuvers that were told, "following" right after the one before. */
+  private said: Record<Stage | 'following', Set<number>> = {
+    prepare: new Set(),
+    now: new Set(),
+    following: new Set(),
+  };
   private isReplanSaid = false;
   private hasArrived = false;
   private atStop: string | null = null;
@@ -103,14 +110,19 @@ export class Announcer {
       due.push({ kind: 'replanned' });
       this.isReplanSaid = true;
     }
-    this.said = { prepare: this.carriedOver('prepare', input), now: this.carriedOver('now', input) };
+    const { prepare, now, following } = this.said;
+    this.said = {
+      prepare: this.carriedOver(prepare, input),
+      now: this.carriedOver(now, input),
+      following: this.carriedOver(following, input),
+    };
     this.planId = input.planId;
   }
 
   /** The told maneuvers that the new plan keeps, by their new indexes. */
-  private carriedOver(stage: Stage, { maneuvers, guidance }: AnnouncerInput): Set<number> {
+  private carriedOver(said: ReadonlySet<number>, { maneuvers, guidance }: AnnouncerInput): Set<number> {
     const kept = new Set<number>();
-    for (const index of this.said[stage]) {
+    for (const index of said) {
       const old = this.maneuvers[index];
       if (!old) continue;
       const isTurningAround = isStartTurnaround(old) && this.nextIndex <= index;
@@ -146,6 +158,9 @@ export class Announcer {
       if (said.now.has(nextIndex)) return;
       said.now.add(nextIndex);
       said.prepare.add(nextIndex);
+      // Two turns in one: a second "turn left" would come after the turn.
+      if (said.following.has(nextIndex) && toNextM < config.againS * forwardMps) return;
+      if (thenIndex !== null) said.following.add(thenIndex);
       const thenManeuver = thenIndex === null ? null : (maneuvers[thenIndex] ?? null);
       due.push({ kind: 'maneuver', stage: 'now', maneuver, distanceM: toNextM, thenManeuver });
     } else if (toNextM <= prepareDistanceM(forwardMps, config) && !said.prepare.has(nextIndex)) {
