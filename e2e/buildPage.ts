@@ -58,6 +58,8 @@ function bundle(options: BuildOptions) {
     // The router's files are written for a bundler that takes all of this.
     loader: { '.js': 'jsx', '.png': 'file', '.ttf': 'dataurl', '.mp3': 'file' },
     publicPath: '/',
+    outbase: '.',
+    assetNames: '[dir]/[name]-[hash]',
     define: {
       __DEV__: 'false',
       global: 'globalThis',

@@ -38,6 +38,9 @@ it('speaks its clips in turn, and goes on without a network in the voice it kept
   };
   expect(await hear()).toEqual(spoken);
   await page.evaluate(() => guidancePage.keepVoice('uk', 'female'));
+  // What the browser happens to remember of its own may be gone any time.
+  const session = await app.browser.context.newCDPSession(page);
+  await session.send('Network.clearBrowserCache');
   await app.browser.context.setOffline(true);
   expect(await hear()).toEqual(spoken);
   await app.browser.context.setOffline(false);

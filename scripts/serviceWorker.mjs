@@ -8,6 +8,8 @@ const SOURCE = new URL('../src/platform/serviceWorker.js', import.meta.url);
 const WORKER = 'serviceWorker.js';
 const BUILD = 'build.json';
 const PAGE = 'index.html';
+/** A device keeps only the clips of its own voice: the app sees to that. */
+const VOICES = '/assets/voice/';
 
 /**
  * Makes an exported app installable: writes the service worker with the list of the build's files, and
@@ -29,7 +31,8 @@ export function writeServiceWorker(folder, { message = lastCommit('%s') } = {}) 
     html.replace('</head>', () => `${meta}</head>`),
   );
 
-  const list = JSON.stringify({ ...build, files: checksums(folder) }, null, 1);
+  const files = Object.entries(checksums(folder)).filter(([path]) => !path.includes(VOICES));
+  const list = JSON.stringify({ ...build, files: Object.fromEntries(files) }, null, 1);
   writeFileSync(join(folder, WORKER), `const build = ${list};\n${readFileSync(SOURCE, 'utf8')}`);
   // Last: once a new id is told, all its files must be there.
   writeFileSync(join(folder, BUILD), JSON.stringify(build));
