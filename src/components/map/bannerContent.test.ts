@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest';
+import { en, type TextKey } from '../../i18n/strings';
+import type { GuidanceStep, RouteSnapshot } from '../../services/routing/routeSnapshot';
+import { bannerContent } from './bannerContent';
+
+const shop = { lat: 50, lon: 30, key: 'b' };
+const at = { lat: 50, lon: 30, turnRad: 0 };
+const driving = {
+  destination: { ...at, name: 'Home' },
+  stops: [shop],
+  status: 'active',
+  maneuvers: [
+    { ...at, kind: 'depart', atM: 0 },
+    { ...at, kind: 'left', atM: 640 },
+    { ...at, kind: 'roundabout', exit: 2, atM: 700 },
+    { ...at, kind: 'arrive', atM: 5000 },
+  ],
+  plan: { lengthM: 5000, durationS: 600, stops: [{ key: 'a' }, { key: 'b' }] },
+} as unknown as RouteSnapshot;
+const guidance = {
+  ...{ state: 'on', nextIndex: 2, thenIndex: 3, toNextM: 42, nextStop: null },
+  ...{ remainingM: 1200, remainingS: 90, toStopM: 800, toStopS: 60 },
+} as unknown as GuidanceStep;
+
+/** Five past nine in the morning, wherever this runs. */
+const NOW_MS = new Date(2024, 5, 1, 9, 5).getTime();
+
+function shown(change: Partial<RouteSnapshot>): string {
+  const words = { t: (key: TextKey) => en[key], language: 'en' } as const;
+  const { title, next, line, isWarning } = bannerContent({ ...driving, ...change }, NOW_MS, words);
+  const then = next?.thenManeuver && `then ${next.thenManeuver.instruction}`;
+  const parts = [title, next?.distance, next?.instruction, then, isWarning && '!', line];
+  return parts.filter(Boolean).join(' | ').replaceAll('\u00a0', ' ');
+}
+
+const step = (change: Partial<GuidanceStep>) => ({ guidance: { ...guidance, ...change } });
+const NEXT = '40 m | At the roundabout, exit 2 | then Destination';
+const REST = '1.2 km · 2 min · arrive 9:06';
+
+it.each<[string, Partial<RouteSnapshot>]>([
+  ['Planning route… | Home', { status: 'planning' }],
+  ["No route | Couldn't find a route to the stop “Dropped pin”.", { status: 'failed', failedStop: 'b' }],
+  ['No route | Too far to plan on the phone.', { status: 'failed', failedStop: 'gone', failure: 'too-far' }],
+  ['No route | Planning stopped.', { status: 'failed' }],
+  ["You've reached your stop", { atStop: { stop: shop, atM: 0 }, ...step({}) }],
+  ["You've arrived | Home", { atStop: { stop: shop, atM: 0 }, ...step({ state: 'arrived' }) }],
+  ['650 m | Turn left | 5.0 km · 10 min · arrive 9:15', {}],
+  [`${NEXT} | ${REST}`, step({})],
+  // The first stop is a stop too.
+  [
+    `${NEXT} | to Dropped pin · 800 m · 1 min · 9:06`,
+    { ...step({ nextStop: 0 }), stops: [{ ...shop, key: 'a' }] },
+  ],
+  [`${NEXT} | ! | ${REST}`, step({ state: 'leaving' })],
+  [`${NEXT} | ! | Can't plan from here yet`, { ...step({ state: 'off' }), replanFailure: 'no-route' }],
+  [`${NEXT} | ! | Position uncertain: keeping the route`, step({ state: 'unsure' })],
+  [
+    `${NEXT} | ! | Off route, planning again…`,
+    { ...step({}), replanning: true, noRouteTo: { stop: shop, dropped: true, atDrivenM: 0 } },
+  ],
+])('shows “%s”', (text, change) => {
+  expect(shown(change)).toBe(text);
+});
