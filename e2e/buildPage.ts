@@ -57,7 +57,6 @@ function bundle(options: BuildOptions) {
     resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.js', '.json'],
     // The router's files are written for a bundler that takes all of this.
     loader: { '.js': 'jsx', '.png': 'file', '.ttf': 'dataurl', '.mp3': 'file' },
-    publicPath: '/',
     outbase: '.',
     assetNames: '[dir]/[name]-[hash]',
     define: {

@@ -65,18 +65,13 @@ function tableFile(tables: string[]): string {
   return `// Written by \`npm run voice\`.
 import type { PackagedSounds } from './playback/voiceQueue';
 
+export const areStandIns = true;
+
 ${tables.join('\n\n')}
 
 export const VOICE_CLIPS: PackagedSounds['voices'] = {
   en: { female: enFemale, male: enMale },
   uk: { female: ukFemale, male: ukMale },
-};
-
-export const PACKAGED_SOUNDS: PackagedSounds = {
-  voices: VOICE_CLIPS,
-  areStandIns: true,
-  speedWarning: () => require('../../../${ASSETS}/sounds/speed-warning.mp3'),
-  leadIn: () => require('../../../${ASSETS}/sounds/lead-in.mp3'),
 };
 `;
 }

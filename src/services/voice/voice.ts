@@ -1,7 +1,7 @@
 import type { Language } from '../../i18n/language';
 import { keepClips } from '../../platform/sound';
 import { type VoiceName, VoiceQueue } from './playback/voiceQueue';
-import { PACKAGED_SOUNDS, VOICE_CLIPS } from './voiceClips';
+import { areStandIns, VOICE_CLIPS } from './voiceClips';
 
 /** The one queue of the app. */
 export const {
@@ -13,7 +13,12 @@ export const {
   setVoiceName,
   setVoiceVolume,
   setVoiceAsGuidance,
-} = new VoiceQueue(PACKAGED_SOUNDS);
+} = new VoiceQueue({
+  voices: VOICE_CLIPS,
+  areStandIns,
+  speedWarning: () => require('../../../assets/sounds/speed-warning.mp3'),
+  leadIn: () => require('../../../assets/sounds/lead-in.mp3'),
+});
 
 /** Keeps the clips of one voice on the device, so that it speaks without a network. */
 export function keepVoice(language: Language, name: VoiceName): Promise<void> {

@@ -1,6 +1,8 @@
 // Written by `npm run voice`.
 import type { PackagedSounds } from './playback/voiceQueue';
 
+export const areStandIns = true;
+
 const enFemale = {
   replanned: () => require('../../../assets/voice/en/replanned.mp3'),
   arrived: () => require('../../../assets/voice/en/arrived.mp3'),
@@ -984,11 +986,4 @@ const ukMale = {
 export const VOICE_CLIPS: PackagedSounds['voices'] = {
   en: { female: enFemale, male: enMale },
   uk: { female: ukFemale, male: ukMale },
-};
-
-export const PACKAGED_SOUNDS: PackagedSounds = {
-  voices: VOICE_CLIPS,
-  areStandIns: true,
-  speedWarning: () => require('../../../assets/sounds/speed-warning.mp3'),
-  leadIn: () => require('../../../assets/sounds/lead-in.mp3'),
 };

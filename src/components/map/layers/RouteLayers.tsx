@@ -12,8 +12,8 @@ import { HOUSE_NUMBER_LAYER } from '../../../config/mapLabels';
 import { useT } from '../../../i18n/provider';
 import type { Feature } from '../../../platform/map';
 import type { RouteAlternative, RouteSnapshot } from '../../../services/routing/routeSnapshot';
+import { formatAlternativeDelta } from '../../../services/voice/maneuverTexts';
 import type { Palette } from '../../../theme/palette';
-import { formatAlternativeDelta } from '../alternativeDelta';
 import { LABEL_FONT, type Look, MapShapes } from './MapShapes';
 import { farStart, lineStart, markedManeuver, stopMarks } from './routeLine';
 
