@@ -17,8 +17,12 @@ export async function playInPlayer(
   try {
     await new Promise<void>((resolve, reject) => {
       turn.stop = () => {
-        player.pause();
         resolve();
+        try {
+          player.pause();
+        } catch {
+          // It is about to be removed.
+        }
       };
       watchdog = setTimeout(() => {
         turn.note(`voice clip ${id} never reported its end`);
