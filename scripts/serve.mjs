@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { extname, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream';
+import { constants, createBrotliCompress } from 'node:zlib';
 
 const TYPES = {
   '.css': 'text/css; charset=utf-8',
@@ -28,6 +29,9 @@ const TYPES = {
   '.woff2': 'font/woff2',
 };
 
+/** What the app consists of. Maps go out as they are, since their downloads resume at byte positions. */
+const COMPRESSED = ['.css', '.html', '.js', '.svg', '.ttf', '.txt', '.webmanifest'];
+
 const HEADERS = {
   // Without these two the browser gives the page no shared memory, and so no synchronous files.
   'Cross-Origin-Opener-Policy': 'same-origin',
@@ -39,9 +43,11 @@ const HEADERS = {
   'Cache-Control': 'no-cache',
 };
 
+/** Half as good again as the quickest, at a tenth of a second for the whole app. */
+const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } };
+
 /**
- * Serves several folders on one port of this machine, files as they are: without content encoding, since
- * downloads resume at byte positions.
+ * Serves several folders on one port of this machine.
  *
  * @param {Record<string, string>} folders Folders by address: { '/': 'build/app', '/maps/': 'build/maps' }.
  *   Page addresses that are no files get the index.html of "/".
@@ -79,14 +85,24 @@ async function answer(mounts, request, response) {
     (await findFile(mounts, request.url)) ?? (isPage(request) ? await findFile(mounts, '/index.html') : null);
   if (!file) return end(response, 404);
 
-  const tag = `"${file.size.toString(36)}-${Math.round(file.mtimeMs).toString(36)}"`;
+  const type = extname(file.path);
+  const compressed =
+    COMPRESSED.includes(type) && !request.headers.range && /\bbr\b/.test(request.headers['accept-encoding']);
+  const tag = `"${file.size.toString(36)}-${Math.round(file.mtimeMs).toString(36)}${compressed ? '-br' : ''}"`;
   const headers = {
     ...HEADERS,
-    'Content-Type': TYPES[extname(file.path)] ?? 'application/octet-stream',
+    'Content-Type': TYPES[type] ?? 'application/octet-stream',
     'Accept-Ranges': 'bytes',
+    Vary: 'Accept-Encoding',
     ETag: tag,
   };
   if (request.headers['if-none-match'] === tag) return end(response, 304, headers);
+
+  if (compressed) {
+    response.writeHead(200, { ...headers, 'Content-Encoding': 'br' });
+    if (request.method === 'HEAD') return response.end();
+    return pipeline(createReadStream(file.path), createBrotliCompress(BROTLI), response, () => {});
+  }
 
   const range = parseRange(request.headers.range, file.size);
   if (range === 'outside') return end(response, 416, { ...HEADERS, 'Content-Range': `bytes */${file.size}` });

@@ -11,6 +11,7 @@ let server: Awaited<ReturnType<typeof serve>>;
 beforeAll(async () => {
   for (const name of ['app', 'maps']) mkdirSync(join(folder, name));
   writeFileSync(join(folder, 'app/index.html'), 'the app');
+  writeFileSync(join(folder, 'app/app.js'), 'the script');
   writeFileSync(join(folder, 'maps/odesa.pmtiles'), '0123456789');
   writeFileSync(join(folder, 'secret'), 'secret');
   server = await serve({ '/': join(folder, 'app'), '/maps/': join(folder, 'maps') });
@@ -31,6 +32,18 @@ function request(path: string, headers: Record<string, string>) {
 }
 
 const page = { accept: 'text/html' };
+
+it('sends scripts compressed, and maps as they are', async () => {
+  const encodings = ['/app.js', '/maps/odesa.pmtiles'].map(async path => {
+    // As a browser asks, which unpacks the answer by itself.
+    const answer = await fetch(server.url + path, { headers: { 'accept-encoding': 'gzip, deflate, br' } });
+    return [answer.headers.get('content-encoding'), await answer.text()];
+  });
+  expect(await Promise.all(encodings)).toEqual([
+    ['br', 'the script'],
+    [null, '0123456789'],
+  ]);
+});
 
 it.each<[string, Record<string, string>, unknown[]]>([
   ['/', {}, [200, 'the app', undefined]],
