@@ -74,6 +74,17 @@ it('shows the region’s streets, also with no network at all, by day and by nig
   expect(browser.errors).toEqual([]);
 });
 
+it('leads every address without a screen to the map', async () => {
+  const page = await browser.open(server.url);
+  for (const path of ['/nowhere/at?all=1', '/_sitemap', '/dev-kit']) {
+    await page.goto(server.url + path);
+    await page.waitForURL(`${server.url}/`);
+    // One only: each draws on its own.
+    await page.locator('.maplibregl-map').waitFor();
+  }
+  await page.close();
+});
+
 it('says what to do where the browser cannot draw a map', async () => {
   const page = await browser.context.newPage();
   await page.addInitScript(() => {
