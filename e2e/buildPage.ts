@@ -34,7 +34,8 @@ export async function buildPage(
     .replace('</head>', '<link rel="icon" href="data:," /></head>')
     .replace('</body>', `<script>${NAME_WORKERS}</script><script src="/page.js"></script></body>`);
   writeFileSync(join(folder, 'index.html'), html);
-  writeServiceWorker(folder, { message });
+  // The tests' own servers; "127.0.0.1" stands for a foreign one.
+  writeServiceWorker(folder, { message, servers: ['http://localhost:*'] });
 }
 
 /** As the app does: nothing of the page loads before the device is ready. */
@@ -79,12 +80,16 @@ const ONLY_WHAT_IS_TESTED: Plugin = {
   },
 };
 
-/** The app's bundler finds the workers by the code that starts them; here they lie beside the page. */
+/**
+ * The app's bundler finds the workers by the code that starts them; here they lie beside the page. As there, they begin
+ * as a part of the page, whose policy then holds them, too.
+ */
 const NAME_WORKERS = `
   const Plain = Worker;
   Worker = class extends Plain {
     constructor(url, options) {
-      super(String(url).replace(/\\.worker$/, '.worker.js'), options);
+      const address = JSON.stringify(String(url).replace(/\\.worker$/, '.worker.js'));
+      super(URL.createObjectURL(new Blob(['importScripts(', address, ')'])), options);
     }
   };`;
 

@@ -2,6 +2,8 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join } from 'node:path';
+import { PassThrough, Readable } from 'node:stream';
+import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { serve } from '../scripts/serve.mjs';
 import { type AppBrowser, launch, temporaryFolder } from './browser';
@@ -37,7 +39,17 @@ it('starts at any address with no network at all', async () => {
   expect(text).toBe('uk');
 });
 
-it('takes a new build only whole, and runs it after a restart', async () => {
+/** As React does it: everything is taken off the page. */
+function crash(page: Page) {
+  return page.evaluate(() => {
+    document.querySelector('#root')!.replaceChildren();
+    setTimeout(() => {
+      throw new Error('not caught');
+    });
+  });
+}
+
+it('takes a new build only whole, and runs it after the next reload', async () => {
   const server = await serve({ '/': folder });
   const page = await openKept(server.url);
   expect(await page.evaluate(() => platform.updates.check())).toBe(false);
@@ -64,10 +76,10 @@ it('takes a new build only whole, and runs it after a restart', async () => {
   expect(state).toEqual({ pending: true, downloaded: { updateId: expect.any(String), message: 'Second' } });
   expect(state.downloaded?.updateId).not.toBe(before);
 
-  const loaded = page.waitForEvent('load');
-  page.evaluate(() => platform.updates.reload()).catch(() => {});
-  await loaded;
-  expect(await (await started(page)).title()).toBe('Second');
+  await crash(page);
+  await page.getByRole('button', { name: 'Reload' }).click();
+  await page.waitForFunction(() => document.title === 'Second');
+  await started(page);
   expect(await page.evaluate(() => platform.updates.updateId)).toBe(state.downloaded?.updateId);
   await server.close();
 });
@@ -83,17 +95,12 @@ it.each(['page.js', 'file.worker.js'])('says what to do when %s does not arrive'
 it('never leaves a white page when the app has crashed', async () => {
   const server = await serve({ '/': folder });
   const page = await started(await browser.open(server.url));
-  await page.evaluate(() => {
-    document.querySelector('#root')!.replaceChildren();
-    setTimeout(() => {
-      throw new Error('not caught');
-    });
-  });
+  await crash(page);
   expect(await page.getByRole('alert').innerText()).toContain('Vurov has stopped');
   await server.close();
 });
 
-type Files = Record<string, string | Buffer | Promise<Buffer>>;
+type Files = Record<string, string | Buffer | Promise<Buffer> | Readable>;
 
 /** A host that sends nothing but the files it is given, without the headers for shared memory. */
 async function serveBare(files: Files) {
@@ -103,7 +110,9 @@ async function serveBare(files: Files) {
     response.writeHead(path in files ? 200 : 404, {
       'Content-Type': types[extname(path)] ?? 'application/json',
     });
-    response.end(await files[path]);
+    const body = await files[path];
+    if (body instanceof Readable) body.pipe(response);
+    else response.end(body);
   });
   await new Promise<void>(done => host.listen(0, '127.0.0.1', done));
   return { url: `http://localhost:${(host.address() as AddressInfo).port}`, close: () => host.close() };
@@ -132,6 +141,33 @@ it('goes on with the build it has when it is loaded anew in the middle of an upd
   expect([await (await started(page)).title(), (await state()).pending]).toEqual(['First', false]);
   arrive();
   await expect.poll(state).toMatchObject({ pending: true, downloaded: { message: 'Second' } });
+  host.close();
+});
+
+it('shows how far it has loaded, and calls only a silent line cut', async () => {
+  const files = builtFiles();
+  const script = files['/page.js'] as Buffer;
+  const line = new PassThrough();
+  const host = await serveBare({ ...files, '/page.js': line });
+  const page = await browser.open(host.url, {
+    before: page =>
+      page.addInitScript(() => {
+        const later = setTimeout;
+        Object.assign(window, { setTimeout: (call: () => void, ms: number) => later(call, ms / 15) });
+      }),
+  });
+  const progress = page.getByRole('progressbar', { name: 'Vurov' });
+  const notice = page.getByText('Vurov has not loaded yet');
+  const values: number[] = [];
+  for (let part = 0; part < 8; part++) {
+    line.write(script.subarray((part * script.length) / 10, ((part + 1) * script.length) / 10));
+    await page.waitForTimeout(150);
+    values.push(await progress.evaluate((bar: HTMLProgressElement) => bar.value));
+    expect(await notice.isVisible()).toBe(false);
+  }
+  expect(values).toEqual([...new Set(values)].sort());
+  expect(values.at(-1)).toBeGreaterThan(0.5);
+  await notice.waitFor();
   host.close();
 });
 

@@ -79,6 +79,36 @@ it('sends requests and files to another origin, and its own address to nobody', 
   expect(kinds).toEqual(['network', 'abort', 'network', 'missing']);
 });
 
+it('calls only the servers that the build names, and follows them to no other', async () => {
+  const calls: string[] = [];
+  const other = createServer(({ headers, url }, response) => {
+    calls.push(`${headers.host?.split(':')[0]}${url}`);
+    const { port } = other.address() as AddressInfo;
+    response.writeHead(302, {
+      'Access-Control-Allow-Origin': '*',
+      Location: `http://127.0.0.1:${port}/redirected`,
+    });
+    response.end();
+  });
+  await new Promise<void>(done => other.listen(0, '127.0.0.1', done));
+  const page = await app.open();
+  const kinds = await page.evaluate(
+    port => {
+      const { downloads, files, http } = platform;
+      const file = `${files.documentsUri}/map`;
+      const calls = ['localhost', '127.0.0.1'].flatMap(host => [
+        http.get(`http://${host}:${port}/page`),
+        downloads.download(`http://${host}:${port}/worker`, file),
+      ]);
+      return Promise.all(calls.map(call => call.then(String, error => error.kind)));
+    },
+    (other.address() as AddressInfo).port,
+  );
+  expect(kinds).toEqual(Array(4).fill('network'));
+  expect(calls.sort()).toEqual(['localhost/page', 'localhost/worker']);
+  other.close();
+});
+
 it('knows which phone it is when the app starts', async () => {
   const onPixel = () => {
     const { prototype } = (globalThis as unknown as { NavigatorUAData: { prototype: object } })

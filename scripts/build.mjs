@@ -19,9 +19,16 @@ export async function buildApp() {
         env: { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', CI: '1' },
       });
       const { writeServiceWorker } = await import('./serviceWorker.mjs');
-      await writeServiceWorker(APP_FOLDER);
+      writeServiceWorker(APP_FOLDER, { servers: configuredServers() });
     },
   );
+}
+
+/** The origins of all addresses that the app's settings name. */
+function configuredServers() {
+  const { extra } = JSON.parse(readFileSync('app.json', 'utf8')).expo;
+  const urls = Object.values(extra).filter(value => /^https?:/.test(value));
+  return [...new Set(urls.map(url => new URL(url).origin))];
 }
 
 /** Builds the demo region when the builder, its data or the file formats changed. */

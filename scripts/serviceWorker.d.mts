@@ -1,1 +1,4 @@
-export function writeServiceWorker(folder: string, options?: { message?: string | null }): void;
+export function writeServiceWorker(
+  folder: string,
+  options?: { message?: string | null; servers?: string[] },
+): void;

@@ -48,6 +48,8 @@ export async function hideSplash(): Promise<void> {
   fake.calls.push(['hideSplash']);
 }
 
+export const splashWordmark: Record<ColorScheme, string> = { light: 'light.svg', dark: 'dark.svg' };
+
 export const useFonts = (_fonts: Record<string, number>) => fonts;
 
 export const fake = {

@@ -83,10 +83,26 @@ export function onReduceMotion(listener: (on: boolean) => void): Unsubscribe {
   return () => reducedMotion.removeEventListener('change', report);
 }
 
-/** A page has no launch screen of the system's to hold. */
-export function keepSplash(): void {}
+/** Call it before anything is drawn: otherwise the page's launch screen goes by itself when there is something to see. */
+export function keepSplash(): void {
+  document.querySelector('#launch')?.classList.add('kept');
+}
 
-export async function hideSplash(): Promise<void> {}
+export async function hideSplash(): Promise<void> {
+  document.querySelector('#launch')?.remove();
+}
+
+/** The app's name as the launch screen shows it, which has the only drawing. */
+export const splashWordmark: Record<ColorScheme, string> = {
+  light: wordmark('#1D1C1A'),
+  dark: wordmark('#F2F0EC'),
+};
+
+function wordmark(color: string): string {
+  const shape = document.querySelector('#launch path')?.getAttribute('d') ?? '';
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 300 160"><path fill="${color}" d="${shape}"/></svg>`;
+  return `data:image/svg+xml,${encodeURIComponent(svg)}`;
+}
 
 export function useFonts(fonts: Record<string, number>): [loaded: boolean, error: Error | null] {
   return useExpoFonts(fonts);

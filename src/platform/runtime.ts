@@ -1,7 +1,7 @@
 import { Emitter } from './emitter';
 import type { Unsubscribe } from './errors';
 import { type Line, syncCaller } from './store/channel';
-import { openLine } from './store/client';
+import { isMissing, openLine } from './store/client';
 import { type GraphBytesReader, graphReader } from './store/graphReader';
 
 /** The main runtime's end. Messages are copied deeply and keep their order. */
@@ -36,8 +36,7 @@ export function startRuntime(name: 'nav', create: () => Worker): Runtime {
   worker.onerror = ({ message }) => {
     worker.terminate();
     port1.close();
-    // A script that doesn't arrive fails without a message.
-    const reason = `runtime "${name}" failed: ${message || 'its script did not arrive'}`;
+    const reason = `runtime "${name}" failed: ${isMissing(message) ? 'its script did not arrive' : message}`;
     console.error(reason);
     failed.emit(reason);
   };

@@ -64,15 +64,24 @@ async function fetchMissing() {
   const store = await caches.open(STORE);
   const kept = await keptKeys(store);
   const missing = Object.entries(build.files).filter(([, checksum]) => !kept.has(keyOf(checksum)));
+  const all = missing.length;
+  let arrived = 0;
   const fetchNext = async () => {
     for (let file = missing.pop(); file; file = missing.pop()) {
       const [path, checksum] = file;
       const answer = await fetch(path, { cache: 'no-cache', integrity: checksum });
       if (!answer.ok) throw new Error(`${path}: HTTP ${answer.status}`);
       await store.put(keyOf(checksum), answer);
+      arrived += 1;
+      await tellPages({ installed: arrived / all });
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, fetchNext));
+}
+
+// A page that can't start without this worker shows how far it is.
+async function tellPages(message) {
+  for (const page of await clients.matchAll({ includeUncontrolled: true })) page.postMessage(message);
 }
 
 async function removeOld() {

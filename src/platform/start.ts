@@ -1,11 +1,12 @@
 import { readDeviceDetails } from './deviceDetails';
+import { PlatformError } from './errors';
 import { openKeyValue } from './keyValue';
 import { loadLibraries } from './libraries';
 import { type Problem, showProblem, showStartProblem, watchForBlankPage } from './problem';
 import { openStore } from './store/client';
 import { registerServiceWorker } from './updates';
 
-/** Marks, in the tab's own storage, why the page was loaded again. */
+/** Marks, in the tab's own storage, why the page was loaded again. The page's own script reads the first, too. */
 const STOPPED = 'vurov.stopped';
 const ISOLATING = 'vurov.isolating';
 
@@ -44,7 +45,12 @@ async function isolate(): Promise<void> {
     return;
   }
   const triedBefore = sessionStorage.getItem(ISOLATING) !== null;
-  if (triedBefore || !(await registered.catch(() => false))) return end('isolation');
+  const kept = registered.catch(error => {
+    // A line that was cut says nothing about the address.
+    if (error instanceof PlatformError) throw error;
+    return false;
+  });
+  if (triedBefore || !(await kept)) return end('isolation');
   sessionStorage.setItem(ISOLATING, '1');
   await reload();
 }

@@ -50,14 +50,8 @@ export const updates: Updates = {
     await noteWaiting(registration);
   },
   async reload() {
-    const { waiting } = await ownRegistration();
-    if (waiting) {
-      const active = new Promise(resolve => {
-        navigator.serviceWorker.addEventListener('controllerchange', resolve, { once: true });
-      });
-      waiting.postMessage('activate');
-      await active;
-    }
+    await ownRegistration();
+    // The page itself turns to the newest build whenever it loads.
     location.reload();
     return new Promise<never>(() => {});
   },
@@ -65,7 +59,7 @@ export const updates: Updates = {
   subscribe: listeners.on,
 };
 
-/** Keeps the app for use without a network. True when it is kept; false where this can't be. */
+/** Keeps the app for use without a network. True when all of it is kept; false where this can't be. */
 export async function registerServiceWorker(): Promise<boolean> {
   if (!updates.enabled) return false;
   const registration = await navigator.serviceWorker.register('/serviceWorker.js', {
@@ -78,6 +72,8 @@ export async function registerServiceWorker(): Promise<boolean> {
       installed(installing).then(() => noteWaiting(registration), console.warn);
   });
   await noteWaiting(registration);
+  // Otherwise a first worker that fails would be waited for without end.
+  if (!registration.active && registration.installing) await installed(registration.installing);
   await navigator.serviceWorker.ready;
   return true;
 }

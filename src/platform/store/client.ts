@@ -14,6 +14,9 @@ let callStore: Call | null = null;
 const pending = new Map<number, Pending>();
 let asked = 0;
 
+/** A worker's script that doesn't arrive fails without a message, or as the one that imports it. */
+export const isMissing = (message: string | undefined) => !message || message.includes('importScripts');
+
 /** Starts the file worker, which takes the files over from an older page. */
 export function openStore(onTakenOver: () => void): Promise<void> {
   const started = new Worker(new URL('./file.worker', window.location.href));
@@ -21,9 +24,12 @@ export function openStore(onTakenOver: () => void): Promise<void> {
   return new Promise((resolve, reject) => {
     started.onerror = ({ message }) => {
       console.error('the file worker failed', message);
-      // A script that doesn't arrive fails without a message, or as the one that imports it.
-      const isMissing = !message || message.includes('importScripts');
-      reject(new PlatformError(isMissing ? 'network' : 'unavailable', `the file worker failed: ${message}`));
+      reject(
+        new PlatformError(
+          isMissing(message) ? 'network' : 'unavailable',
+          `the file worker failed: ${message}`,
+        ),
+      );
     };
     started.onmessage = ({ data }: MessageEvent<FromWorker>) => {
       if ('ready' in data) {

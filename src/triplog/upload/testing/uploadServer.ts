@@ -92,7 +92,7 @@ export class UploadServer {
     });
     await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
     return {
-      url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+      url: `http://localhost:${(server.address() as AddressInfo).port}`,
       close() {
         server.close();
         server.closeAllConnections();
