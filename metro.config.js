@@ -1,5 +1,5 @@
-const { readFileSync } = require('node:fs');
-const { join } = require('node:path');
+const { readFileSync, writeFileSync } = require('node:fs');
+const { join, relative } = require('node:path');
 const { buildSync } = require('esbuild');
 const { getDefaultConfig } = require('expo/metro-config');
 
@@ -12,11 +12,12 @@ config.cacheVersion = shaping.map(name => readFileSync(join(__dirname, name), 'u
 // Metro bundles packages whole; the report service's client is too large for that.
 const reportClient = join(__dirname, 'src/platform/reportClient.ts');
 const slimReportClient = join(__dirname, 'build/reportClient.js');
-buildSync({
+const { metafile } = buildSync({
   entryPoints: [reportClient],
   outfile: slimReportClient,
   bundle: true,
   minify: true,
+  metafile: true,
   format: 'cjs',
   define: { __SENTRY_DEBUG__: 'false', __SENTRY_TRACING__: 'false' },
 });
@@ -34,5 +35,13 @@ config.resolver.resolveRequest = (context, name, platform) => {
   }
   return found;
 };
+
+// The build carries the licences of all that went into it.
+const bundled = new Set(Object.keys(metafile.inputs));
+config.serializer.processModuleFilter = ({ path }) => {
+  bundled.add(relative(__dirname, path));
+  return true;
+};
+process.on('exit', () => writeFileSync(join(__dirname, 'build/bundled.json'), JSON.stringify([...bundled])));
 
 module.exports = config;

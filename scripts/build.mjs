@@ -5,6 +5,8 @@ import { tool } from './steps.mjs';
 
 export const APP_FOLDER = 'build/app';
 export const MAPS_FOLDER = 'build/maps';
+/** The bundler's list of the files that it has put into the app. */
+const BUNDLED = 'build/bundled.json';
 
 /** Exports the web app and its service worker when a source is newer than the last export. */
 export async function buildApp() {
@@ -18,6 +20,8 @@ export async function buildApp() {
       await tool('app', 'expo', ['export', '--platform', 'web', '--output-dir', APP_FOLDER], {
         env: { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', CI: '1' },
       });
+      const { writeLicenses } = await import('./licenses.mjs');
+      writeLicenses(join(APP_FOLDER, 'licenses.txt'), JSON.parse(readFileSync(BUNDLED, 'utf8')));
       const { writeServiceWorker } = await import('./serviceWorker.mjs');
       writeServiceWorker(APP_FOLDER, { servers: configuredServers() });
     },
