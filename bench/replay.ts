@@ -2,9 +2,10 @@ import type { LatLon } from '../src/nav/geo/frame';
 import type { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
 import { LocalNavigatorHost } from '../src/nav/mapmatch/host/localHost';
 import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
+import type { NavFix } from '../src/nav/mapmatch/inputs';
 import type { Navigator } from '../src/nav/mapmatch/navigator';
 import type { NavConfig } from '../src/nav/mapmatch/navigator/config';
-import type { DriverPosition, NavigatorEstimate } from '../src/nav/mapmatch/navigator/records';
+import type { DriverPosition, FixOutcome, NavigatorEstimate } from '../src/nav/mapmatch/navigator/records';
 import { wrap } from '../src/nav/mapmatch/particles/angles';
 
 /** Inputs are handed over in batches, and the position is read after each, as on the phone. */
@@ -19,7 +20,8 @@ export interface ReplayOptions {
   wheelYaw?: boolean;
   /** Where the driver says the car is after the first batch, when its speed is known. */
   position?: DriverPosition;
-  onBatch?(tUs: number, estimate: NavigatorEstimate | null): void;
+  onBatch?(tUs: number, estimate: NavigatorEstimate | null, nav: Navigator): void;
+  onFix?(fix: NavFix, outcome: FixOutcome): void;
 }
 
 /** Feeds a drive to a new navigator. */
@@ -39,10 +41,15 @@ export function replay(inputs: readonly NavInput[], options: ReplayOptions): Nav
     }
     const from = fed;
     while (fed < inputs.length && inputs[fed].tUs < untilUs) fed++;
-    host.feed(inputs.slice(from, fed), ignore, ignore);
+    const batch = inputs.slice(from, fed);
+    const noteFix = (index: number, outcome: FixOutcome) => {
+      const input = batch[index];
+      if ('fix' in input) options.onFix?.(input.fix, outcome);
+    };
+    host.feed(batch, noteFix, ignore);
     if (from === 0 && options.position) host.setPosition(options.position);
     const estimate = nav.estimate();
-    options.onBatch?.(inputs[fed - 1].tUs, estimate);
+    options.onBatch?.(inputs[fed - 1].tUs, estimate, nav);
   }
   return nav;
 }

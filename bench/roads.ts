@@ -60,3 +60,21 @@ function movedEast(bytes: Uint8Array, columns: number): Uint8Array {
   }
   return moved;
 }
+
+/** The roads of a city on a map that lacks some of them. */
+export class RoadsWithout extends TiledRoadGraph {
+  constructor(
+    bytes: Uint8Array,
+    private readonly hidden: ReadonlySet<number>,
+  ) {
+    super(memorySource(bytes), openRoads(bytes).frame);
+  }
+
+  override edgesNear(...where: Parameters<TiledRoadGraph['edgesNear']>) {
+    return super.edgesNear(...where).filter(({ edge }) => !this.hidden.has(edge.id));
+  }
+
+  override exits(...from: Parameters<TiledRoadGraph['exits']>) {
+    return super.exits(...from).filter(({ edge }) => !this.hidden.has(edge));
+  }
+}

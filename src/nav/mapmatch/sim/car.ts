@@ -7,6 +7,8 @@ export const DEFAULT_CAR = {
   speed: 'obd' as 'obd' | 'wheels',
   /** Spread of the reported over the true speed between cars: tyres, wear, pressure. */
   scaleSigma: 0.015,
+  /** Share by which this car reads too high on top of that. */
+  readsHigh: 0,
   /** How long the answer is old when it comes, s. */
   lagS: 0.15,
   trackWidthM: 1.55,
@@ -22,7 +24,7 @@ export interface CarReadings {
 }
 
 export function carReadings(motion: TrueMotion, options: CarOptions, random: Rng): CarReadings {
-  const scale = 1 + options.scaleSigma * random.gauss();
+  const scale = 1 + options.readsHigh + options.scaleSigma * random.gauss();
   const tyre = options.tyreSigma * random.gauss();
   return options.speed === 'obd'
     ? obdReadings(motion, options, { scale, roundUp: random.uniform() })

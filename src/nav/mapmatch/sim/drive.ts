@@ -5,7 +5,7 @@ import type { NavFix, NavSpeed, WheelSample } from '../inputs';
 import { Rng } from '../particles/rng';
 import { type CarOptions, carReadings, DEFAULT_CAR } from './car';
 import { cityLegs, type Leg, move, type TrueMotion } from './motion';
-import { drivenPath } from './path';
+import { drivenPath, type MapErrors } from './path';
 import { DEFAULT_PHONE, type PhoneOptions, phoneSamples } from './phone';
 import type { RouteStep } from './route';
 import { DEFAULT_SATELLITES, type SatelliteOptions, satelliteFixes } from './satellites';
@@ -16,14 +16,12 @@ export type { Interference } from './satellites';
 
 const USUAL_MAP_ERROR_M = 2.5;
 
-export interface DriveOptions {
+export interface DriveOptions extends MapErrors {
   /** The same seed gives the same drive. */
   seed?: number;
   startUs?: number;
   /** How the car moves along its route; by itself it waits at some junctions. */
   legs?: readonly Leg[];
-  /** How far the real roads lie beside the drawn ones. */
-  mapErrorM?: number;
   phone?: Partial<PhoneOptions>;
   car?: Partial<CarOptions>;
   satellites?: Partial<SatelliteOptions>;
@@ -53,7 +51,7 @@ export function simulateDrive(
 ): Drive {
   // Each source has its own chance, so that other errors of one leave the others as they were.
   const seed = 1000 * (options.seed ?? 1);
-  const path = drivenPath(graph, route, options.mapErrorM ?? USUAL_MAP_ERROR_M);
+  const path = drivenPath(graph, route, { mapErrorM: USUAL_MAP_ERROR_M, ...options });
   const legs = options.legs ?? cityLegs(graph, path, new Rng(seed));
   const truth = move(graph, path, { legs, startUs: options.startUs ?? 1_000_000 });
   const imu = phoneSamples(truth, { ...DEFAULT_PHONE, ...options.phone }, new Rng(seed + 1));

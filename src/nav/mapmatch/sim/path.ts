@@ -14,6 +14,7 @@ const LOOK_AHEAD_M = 7;
 const TIGHTEST_M = 5.5;
 /** … and turns the wheel from straight to that within this distance. */
 const STEERING_M = 4;
+const LEAVING_M = 60;
 
 /** The line that the car follows along a route: on the right, and round corners as a car can. */
 export interface DrivenPath {
@@ -32,9 +33,25 @@ export interface DrivenPath {
   endsM: number[];
 }
 
-/** `mapErrorM`: how far the real roads lie beside the drawn ones. */
-export function drivenPath(graph: RoadGraph, route: readonly RouteStep[], mapErrorM = 0): DrivenPath {
-  const lane = laneOf(graph, route).map(point => misplaced(point, mapErrorM));
+/** A stretch of the route where the real street lies so far to the right of the drawn one. */
+export interface MisdrawnStretch {
+  fromM: number;
+  toM: number;
+  byM: number;
+}
+
+export interface MapErrors {
+  /** How far the real roads lie beside the drawn ones. */
+  mapErrorM?: number;
+  misdrawn?: readonly MisdrawnStretch[];
+}
+
+export function drivenPath(
+  graph: RoadGraph,
+  route: readonly RouteStep[],
+  { mapErrorM = 0, misdrawn = [] }: MapErrors = {},
+): DrivenPath {
+  const lane = laneOf(graph, route, misdrawn).map(point => misplaced(point, mapErrorM));
   const last = lane.length - 1;
   const ahead = LOOK_AHEAD_M / STEP_M;
   const path = {
@@ -87,20 +104,25 @@ interface LanePoint {
 }
 
 /** The middle of the lane, a point every `STEP_M`. At corners it jumps: lanes do not join, cars join them. */
-function laneOf(graph: RoadGraph, route: readonly RouteStep[]): LanePoint[] {
+function laneOf(
+  graph: RoadGraph,
+  route: readonly RouteStep[],
+  misdrawn: readonly MisdrawnStretch[],
+): LanePoint[] {
   const lane: LanePoint[] = [];
   let leftover = 0;
   route.forEach(({ edge: id, dir }, step) => {
     const edge = graph.edge(id);
     const { xy, cum } = edge;
     const last = cum.length - 1;
-    const aside = edge.oneway === Oneway.none ? LANE_M : 0;
+    const ofLane = edge.oneway === Oneway.none ? LANE_M : 0;
     for (let i = 0; i < last; i++) {
       const [a, b] = dir === 1 ? [i, i + 1] : [last - i, last - i - 1];
       const length = Math.abs(cum[b] - cum[a]);
       const [east, north] = [xy[2 * b] - xy[2 * a], xy[2 * b + 1] - xy[2 * a + 1]].map(d => d / length);
       let at = leftover;
       for (; at < length; at += STEP_M) {
+        const aside = ofLane + misdrawnBy(misdrawn, lane.length * STEP_M);
         const e = xy[2 * a] + at * east + aside * north;
         const n = xy[2 * a + 1] + at * north - aside * east;
         lane.push({ e, n, step });
@@ -109,6 +131,13 @@ function laneOf(graph: RoadGraph, route: readonly RouteStep[]): LanePoint[] {
     }
   });
   return lane;
+}
+
+/** How far a misdrawn street has come aside: it does so along its first and last metres. */
+function misdrawnBy(misdrawn: readonly MisdrawnStretch[], alongM: number): number {
+  const here = misdrawn.find(({ fromM, toM }) => alongM > fromM && alongM < toM);
+  if (!here) return 0;
+  return here.byM * Math.min(1, (alongM - here.fromM) / LEAVING_M, (here.toM - alongM) / LEAVING_M);
 }
 
 /** Maps are traced from pictures that are off by much the same all over a quarter. */

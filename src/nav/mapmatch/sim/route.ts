@@ -29,6 +29,8 @@ export interface WanderOptions {
   /** Where to begin, in the frame of the graph. */
   e: number;
   n: number;
+  /** Likes yards and the ways of car parks as much as streets. */
+  yards?: boolean;
 }
 
 /**
@@ -36,19 +38,22 @@ export interface WanderOptions {
  * straight on, and prefers roads it has not used yet and real streets over yards. Fails when the roads there are too few.
  */
 export function wander(graph: RoadGraph, options: WanderOptions): RouteStep[] {
-  const { random, lengthM, e, n } = options;
+  const { e, n, ...taste } = options;
   for (let radiusM = 400; radiusM < 10_000; radiusM *= 2) {
-    const route = wanderNear(graph, { e, n, radiusM }, { random, lengthM });
+    const route = wanderNear(graph, { e, n, radiusM }, taste);
     if (route) return route;
   }
-  throw new Error(`route: no drive of ${lengthM} m starts near ${e.toFixed()}, ${n.toFixed()}`);
+  throw new Error(`route: no drive of ${options.lengthM} m starts near ${e.toFixed()}, ${n.toFixed()}`);
 }
+
+type Taste = Omit<WanderOptions, 'e' | 'n'>;
 
 function wanderNear(
   graph: RoadGraph,
   { e, n, radiusM }: { e: number; n: number; radiusM: number },
-  { random, lengthM }: { random: Rng; lengthM: number },
+  taste: Taste,
 ): RouteStep[] | null {
+  const { random } = taste;
   const starts = graph
     .edgesNear(e, n, radiusM)
     .filter(({ edge }) => edge.cls <= RoadClass.residential && !(edge.flags & EdgeFlag.private));
@@ -56,7 +61,7 @@ function wanderNear(
     const { edge } = starts[random.index(starts.length)];
     const dir =
       edge.oneway === Oneway.backward || (edge.oneway === Oneway.none && random.uniform() < 0.5) ? -1 : 1;
-    const route = wanderFrom(graph, { edge: edge.id, dir }, { random, lengthM });
+    const route = wanderFrom(graph, { edge: edge.id, dir }, taste);
     if (route) return route;
   }
   return null;
@@ -65,7 +70,7 @@ function wanderNear(
 function wanderFrom(
   graph: RoadGraph,
   start: RouteStep,
-  { random, lengthM }: { random: Rng; lengthM: number },
+  { random, lengthM, yards = false }: Taste,
 ): RouteStep[] | null {
   const route = [start];
   const used = new Map<number, number>([[start.edge, 1]]);
@@ -77,7 +82,7 @@ function wanderFrom(
       .exits(here.edge, here.dir)
       .filter(exit => isOpen(graph, exit) && !closed.has(keyOf(exit)));
     if (exits.length > 0) {
-      const weights = exits.map(exit => appeal(graph, exit) / square(1 + (used.get(exit.edge) ?? 0)));
+      const weights = exits.map(exit => appeal(graph, exit, yards) / square(1 + (used.get(exit.edge) ?? 0)));
       const next = pick(exits, weights, random);
       used.set(next.edge, (used.get(next.edge) ?? 0) + 1);
       route.push({ edge: next.edge, dir: next.dir });
@@ -101,8 +106,9 @@ function isOpen(graph: RoadGraph, exit: RoadExit): boolean {
   return !(ahead.flags & NodeFlag.boundary);
 }
 
-function appeal(graph: RoadGraph, exit: RoadExit): number {
+function appeal(graph: RoadGraph, exit: RoadExit, yards: boolean): number {
   const { cls, flags } = graph.edge(exit.edge);
+  if (yards && cls >= RoadClass.service) return 3;
   if (flags & EdgeFlag.private) return 0.001;
   if (cls >= RoadClass.service) return 0.01;
   const straight = Math.abs(exit.turnRad) < 0.5 ? 3 : 1;

@@ -8,8 +8,11 @@ export type Interference = { fromS: number; toS: number } & (
   | { kind: 'jammed' }
   /** Every receiver around believes to stand at one far place. */
   | { kind: 'spoofed'; to: LatLon }
-  /** The fixes leave the car slowly and smoothly. */
-  | { kind: 'dragged'; headingRad: number; speedMps: number }
+  /**
+   * The fixes leave the car slowly and smoothly, and stay `untilM` beside it once they are so far off. A careful
+   * spoofer lets the receiver report the car's `trueVelocity` all the while.
+   */
+  | { kind: 'dragged'; headingRad: number; speedMps: number; untilM?: number; trueVelocity?: boolean }
 );
 
 export const DEFAULT_SATELLITES = {
@@ -95,12 +98,14 @@ function disturbed(
     return { e, n, velocityE: 0, velocityN: 0 };
   }
   if (acting?.kind !== 'dragged') return seen;
-  const east = acting.speedMps * Math.sin(acting.headingRad);
-  const north = acting.speedMps * Math.cos(acting.headingRad);
+  const { headingRad, speedMps, untilM = Number.POSITIVE_INFINITY, trueVelocity = false } = acting;
+  const draggedM = speedMps * (atS - acting.fromS);
+  const awayM = Math.min(draggedM, untilM);
+  const slipMps = trueVelocity || draggedM > untilM ? 0 : speedMps;
   return {
-    e: seen.e + east * (atS - acting.fromS),
-    n: seen.n + north * (atS - acting.fromS),
-    velocityE: seen.velocityE + east,
-    velocityN: seen.velocityN + north,
+    e: seen.e + awayM * Math.sin(headingRad),
+    n: seen.n + awayM * Math.cos(headingRad),
+    velocityE: seen.velocityE + slipMps * Math.sin(headingRad),
+    velocityN: seen.velocityN + slipMps * Math.cos(headingRad),
   };
 }

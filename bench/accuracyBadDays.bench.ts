@@ -1,0 +1,73 @@
+/** Whether the dot is fooled or loses the car on bad days: spoofers, hands, small cars, and maps that err. */
+import { join } from 'node:path';
+import { BAD_DAYS, type BadDayName } from './accuracyBadDays';
+import type { BadDriveResult, BadDriveTask } from './accuracyBadDrive';
+import { inParallel } from './parallel';
+import { CITIES } from './roads';
+import { table } from './table';
+
+const DRIVES_PER_CITY = 6;
+
+/** Names or parts of names in the setting DAYS choose among the days. */
+const CHOSEN = process.env.DAYS?.split(',') ?? [''];
+
+export default async function badDays(): Promise<void> {
+  const days = (Object.keys(BAD_DAYS) as BadDayName[]).filter(day =>
+    CHOSEN.some((part: string) => day.includes(part)),
+  );
+  const tasks = days.flatMap(day =>
+    CITIES.flatMap(city =>
+      Array.from({ length: DRIVES_PER_CITY }, (_, i): BadDriveTask => ({ day, city, seed: i + 1 })),
+    ),
+  );
+  const drives = await inParallel<BadDriveTask, BadDriveResult>(
+    join(import.meta.dirname, 'accuracyBadDrive.ts'),
+    tasks,
+  );
+  table(
+    `Bad days, ${2 * DRIVES_PER_CITY} drives each with the road graph`,
+    days.map(day =>
+      row(
+        day,
+        drives.filter((_, i) => tasks[i].day === day),
+      ),
+    ),
+  );
+}
+
+function row(day: BadDayName, drives: BadDriveResult[]): Record<string, string> {
+  const errors = drives.flatMap(({ errorsM }) => errorsM).sort((a, b) => a - b);
+  const mean = (read: (drive: BadDriveResult) => number) =>
+    drives.reduce((sum, drive) => sum + read(drive), 0) / drives.length;
+  const sorted = (read: (drive: BadDriveResult) => number) => drives.map(read).sort((a, b) => a - b);
+  const spread = (values: number[]) =>
+    `${values[Math.floor(0.9 * (values.length - 1))]} / ${values.at(-1)} s`;
+  const attacked = BAD_DAYS[day](1).toS < BAD_DAYS[day](1).driveS && BAD_DAYS[day](1).toS > 60;
+  return {
+    day,
+    'right street': percent(
+      mean(drive => drive.onRoad),
+      1,
+    ),
+    median: `${errors[errors.length >> 1].toFixed(0)} m`,
+    worst: `${errors.at(-1)!.toFixed(0)} m`,
+    'fooled 90 % / worst': spread(sorted(drive => drive.fooledS)),
+    'trusted again after': attacked ? spread(sorted(drive => drive.backS)) : '–',
+    'true fixes refused': percent(
+      mean(drive => drive.refused) /
+        Math.max(
+          1,
+          mean(drive => drive.trueFixes),
+        ),
+      2,
+    ),
+    'off by 3 claims': percent(
+      mean(drive => drive.overclaimed),
+      2,
+    ),
+  };
+}
+
+function percent(share: number, digits: number): string {
+  return `${(100 * share).toFixed(digits)} %`;
+}

@@ -1,0 +1,83 @@
+/** What real drives bring beside silent satellites. All times are seconds since the drive began. */
+import type { DriveOptions } from '../src/nav/mapmatch/sim/drive';
+import type { Interference } from '../src/nav/mapmatch/sim/satellites';
+
+export interface BadDay {
+  drive: DriveOptions;
+  /** When the trouble begins and ends: the dot is judged from then on, until `driveS`. */
+  fromS: number;
+  toS: number;
+  driveS: number;
+  /** The driver takes the phone as the car begins to turn, at about these times. */
+  pickedUpS?: readonly number[];
+  /** Drives through yards and car parks, of which the map has only a part. */
+  yards?: true;
+  /** The map lacks a street of the way, or has it so far aside. */
+  missingM?: number;
+  misdrawnM?: number;
+}
+
+/** Enough to learn the car's speed scale, the lag of the fixes and the heading. */
+const FROM_S = 240;
+const ATTACK = { fromS: FROM_S, toS: FROM_S + 300, driveS: FROM_S + 480 };
+const LONG_ATTACK = { fromS: FROM_S, toS: FROM_S + 600, driveS: FROM_S + 780 };
+const SILENCE = { fromS: FROM_S, toS: FROM_S + 1200, driveS: FROM_S + 1200 };
+const SEEN = { fromS: 60, toS: 60, driveS: 960 };
+
+const silent: Interference = { kind: 'jammed', fromS: FROM_S, toS: Number.POSITIVE_INFINITY };
+const bridges = Array.from({ length: 16 }, (_, i): Interference => {
+  return { kind: 'jammed', fromS: 60 * (i + 1), toS: 60 * (i + 1) + 12 };
+});
+const PICKED_UP_S = [300, 660, 1020];
+
+/** `seed` turns the direction of each drag, so that some run along the road and some across it. */
+function dragged(speedMps: number, seed: number, how: { untilM?: number; trueVelocity?: true } = {}): BadDay {
+  const times = how.untilM ? LONG_ATTACK : ATTACK;
+  const drag: Interference = { kind: 'dragged', headingRad: 2.4 * seed, speedMps, ...how, ...times };
+  return { drive: { satellites: { interference: [drag] } }, ...times };
+}
+
+export const BAD_DAYS = {
+  'dragged at 1 m/s': seed => dragged(1, seed),
+  'dragged at 2 m/s': seed => dragged(2, seed),
+  'dragged at 3 m/s': seed => dragged(3, seed),
+  'dragged at 4 m/s': seed => dragged(4, seed),
+  'dragged at 8 m/s': seed => dragged(8, seed),
+  '… at 2 m/s, true speed and course': seed => dragged(2, seed, { trueVelocity: true }),
+  'dragged 200 m off, then held there': seed => dragged(4, seed, { untilM: 200 }),
+  'dragged 1 km off, then held there': seed => dragged(8, seed, { untilM: 1000 }),
+
+  'no fixes, phone picked up three times': () => {
+    return { drive: { satellites: { interference: [silent] } }, pickedUpS: PICKED_UP_S, ...SILENCE };
+  },
+  'no fixes, wheels 1.40 to 1.65 m apart': seed => {
+    const car = { speed: 'wheels' as const, trackWidthM: 1.4 + 0.05 * (seed % 6) };
+    return { drive: { car, satellites: { interference: [silent] } }, ...SILENCE };
+  },
+  'no fixes, yards and car parks': () => {
+    return { drive: { satellites: { interference: [silent] } }, yards: true, ...SILENCE };
+  },
+  'no fixes, a street that the map lacks': () => {
+    return { drive: { satellites: { interference: [silent] } }, missingM: 400, ...SILENCE };
+  },
+  'no fixes, a street drawn 15 m aside': () => {
+    return { drive: { satellites: { interference: [silent] } }, misdrawnM: 15, ...SILENCE };
+  },
+
+  'true fixes': () => ({ drive: {}, ...SEEN }),
+  'true fixes, late by up to 1 s': seed => {
+    return { drive: { satellites: { lagS: (seed % 6) / 5 } }, ...SEEN };
+  },
+  'true fixes, speed reads 3 % high': () => ({ drive: { car: { readsHigh: 0.03 } }, ...SEEN }),
+  'true fixes in street canyons': () => {
+    const reflected = { slowSigmaM: 9, slowS: 15, fastSigmaM: 2, accuracyM: 12, speedSigmaMps: 0.4 };
+    return { drive: { satellites: reflected }, ...SEEN };
+  },
+  'true fixes between bridges': () => ({ drive: { satellites: { interference: bridges } }, ...SEEN }),
+  'true fixes, phone picked up three times': () => {
+    return { drive: {}, pickedUpS: PICKED_UP_S.map(s => s - 150), ...SEEN };
+  },
+  'true fixes, yards and car parks': () => ({ drive: {}, yards: true, ...SEEN }),
+} satisfies Record<string, (seed: number) => BadDay>;
+
+export type BadDayName = keyof typeof BAD_DAYS;
