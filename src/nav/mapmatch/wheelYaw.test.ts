@@ -67,12 +67,11 @@ describe('WheelYawSource', () => {
     return verdicts.filter(v => v !== null);
   }
 
-  it('learns track and tyres from bends in which wheels and gyro agree', () => {
-    const prior = { trackM: 1.6, trackSigmaM: 0.05, tyreSigma: 0.003 };
-    const source = new WheelYawSource(null, { prior });
-    expect(teach(source)).toEqual(Array(11).fill(true));
-    expect(Math.abs(source.calibration.trackM - 1.55)).toBeLessThan(0.01);
-    expect(source.calibration.tyre).toBeCloseTo(0.002, 3);
+  it('learns track and tyres from bends in which wheels and gyro agree, in a small car too', () => {
+    const source = new WheelYawSource();
+    expect(teach(source, { trackM: 1.42, tyre: 0.001 })).toEqual(Array(11).fill(true));
+    expect(Math.abs(source.calibration.trackM - 1.42)).toBeLessThan(0.02);
+    expect(source.calibration.tyre).toBeCloseTo(0.001, 3);
     expect(source.seed(source.calibration)).toBe(false); // what it learnt itself is worth more
   });
 

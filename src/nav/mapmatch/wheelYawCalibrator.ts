@@ -14,7 +14,8 @@ export const DEFAULT_WHEEL_YAW_CALIBRATION_CONFIG = {
   noiseM: 0.05,
   /** Tyres change with temperature and load; per √min. */
   tyrePerMin: 0.0002,
-  prior: { trackM: DEFAULT_TRACK_M, trackSigmaM: 0.003, tyreSigma: 0.001 },
+  /** Rear tracks lie between 1.4 m in small cars and 1.7 m in large ones. */
+  prior: { trackM: DEFAULT_TRACK_M, trackSigmaM: 0.05, tyreSigma: 0.001 },
 };
 
 export type WheelYawCalibrationConfig = typeof DEFAULT_WHEEL_YAW_CALIBRATION_CONFIG;
@@ -123,8 +124,11 @@ export class WheelYawCalibrator {
   }
 
   private agrees({ diffM, yawRad, distM }: Window): boolean {
+    const { agreeRad, agreeShare } = this.config;
     const predicted = (diffM - this.tyre * distM) / this.trackM;
-    return Math.abs(predicted - yawRad) <= this.config.agreeRad + this.config.agreeShare * Math.abs(yawRad);
+    // A car whose track is not known yet turns by a little more or less than predicted.
+    const share = agreeShare + (2 * Math.sqrt(this.trackVar)) / this.trackM;
+    return Math.abs(predicted - yawRad) <= agreeRad + share * Math.abs(yawRad);
   }
 
   /** The window measures diffM = trackM·yawRad + tyre·distM. */
