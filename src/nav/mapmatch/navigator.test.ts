@@ -127,16 +127,21 @@ describe('the dot', { timeout: 30_000 }, () => {
     expect(trustAt(170)).toBe('TRUSTED');
   });
 
-  it('finds back two kilometres after it was dragged off too slowly to notice', () => {
-    const drag = { kind: 'dragged' as const, fromS: 40, toS: 100, headingRad: 1, speedMps: 2 };
-    const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { satellites: { interference: [drag] } });
-    const nav = withRoads();
-    const { moments, worstM, trustAt } = follow(nav, trip);
-    expect(worstM(60, 120)).toBeGreaterThan(60);
-    expect(trustAt(130)).toBe('UNTRUSTED');
-    const lastMinuteS = moments.at(-1)!.atS - 60;
-    expect([trustAt(lastMinuteS), worstM(lastMinuteS) < 20]).toEqual(['TRUSTED', true]);
-  });
+  it.each([
+    ['drags it on and on', 2, undefined],
+    ['stops 200 m off and stays there', 4, 200],
+  ])(
+    'sees through a spoofer who leaves slowly and %s, and trusts true fixes at once',
+    (_, speedMps, untilM) => {
+      const drag = { kind: 'dragged' as const, fromS: 60, toS: 500, headingRad: 1, speedMps, untilM };
+      const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { satellites: { interference: [drag] } });
+      const { moments, worstM } = follow(withRoads(), trip);
+      const fooled = moments.filter(m => m.trust === 'TRUSTED' && m.errorM > 50);
+      expect(fooled.length).toBeLessThanOrEqual(5);
+      expect(worstM(120)).toBeLessThan(30);
+      expect(moments.find(m => m.atS > 500 && m.trust === 'TRUSTED')!.atS).toBeLessThan(510);
+    },
+  );
 
   it.each(['D', 'E'])('takes the branch that the car takes in a tunnel: %s', branch => {
     const fork = drawnGraph(

@@ -39,6 +39,14 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   /** The same where the dead reckoning was sure when the episode began. */
   verifyConfirmedM: 2000,
   verifyTests: 3,
+  /** Where there is a map, so many of its fixes must lie on roads that run their way. */
+  verifyRoadShare: 0.75,
+  /** Elsewhere it must keep its place beside the dead reckoning to this, and to some sigmas of that. */
+  verifySlipM: 30,
+  verifySlipSigmas: 3,
+
+  /** Fixes that slipped away from the car are back on a sure dead reckoning only within this many sigmas. */
+  slipBackSigmas: 2,
 
   goodAccuracyM: 50,
   regainAccuracyM: 30,

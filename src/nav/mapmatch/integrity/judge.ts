@@ -1,5 +1,6 @@
 import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
+import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { FixQuality } from './quality';
@@ -24,6 +25,18 @@ export interface IntegrityContext {
   track: TrackPoint | null;
   /** Null while the dead reckoning does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
+  /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
+  slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
+  /** During distrust: the share of the latest fixes on roads that run their way, where there is a map, … */
+  roadShare?: number | null;
+  /** … else how far the fix lies from the dead reckoning, whose sigma is `sigmaM`. */
+  offset?: Offset;
+}
+
+interface Offset {
+  e: number;
+  n: number;
+  sigmaM: number;
 }
 
 export type VerdictWord = 'ok' | 'outside' | 'jump' | 'shape' | 'far' | 'reacquiring' | 'untrusted';
@@ -46,8 +59,16 @@ interface Episode {
   refusedSegment: number;
   /** Fixes in a row near the dead reckoning. */
   streak: { count: number; sinceUs: number } | null;
-  /** The odometer at the latest refusal, and the shape tests passed since. */
-  verify: { fromM: number; tests: number };
+  /** It began when the fixes had slowly slipped away from the car. */
+  slipped: boolean;
+  verify: Verification;
+}
+
+/** A stream of fixes on its way to prove itself: the odometer at its beginning, and the shape tests passed since. */
+interface Verification {
+  fromM: number;
+  tests: number;
+  offset?: Offset;
 }
 
 const NO_SEGMENT = -1;
@@ -85,10 +106,24 @@ export class GnssIntegrity {
     return this.quality.lastTrustedDistanceM;
   }
 
+  /** Whether a time of distrust goes on. */
+  get distrusts(): boolean {
+    return this.episode !== null;
+  }
+
   /** Judges a satellite fix. */
   check(fix: NavFix, context: IntegrityContext): IntegrityVerdict {
     const seen = this.see(fix, context);
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
+
+    if (context.slip) {
+      // Nobody knows since when the fixes lied, so none of them is a place to start from.
+      this.lastTrusted = null;
+      this.trustedBefore = null;
+      const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
+      Object.assign(this.episode!, { slipped: true, drConfirmed: true });
+      return verdict;
+    }
 
     const last = this.lastTrusted;
     // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
@@ -164,6 +199,7 @@ export class GnssIntegrity {
       drConfirmed: false,
       refusedSegment: NO_SEGMENT,
       streak: null,
+      slipped: false,
       verify: { fromM: distanceM, tests: 0 },
     };
     this.noteRefused(seen, fix);
@@ -191,6 +227,8 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
+    if (this.slipsFurther(episode.verify, context)) episode.verify = { fromM: seen.distanceM, tests: 0 };
+    episode.verify.offset ??= context.offset;
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
       const { hypotheses } = context;
@@ -208,7 +246,8 @@ export class GnssIntegrity {
   /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */
   private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
     if (episode.kind === 'spoof' && seen.segment === episode.refusedSegment) {
-      return this.nearSureHypothesis(seen, context);
+      const { slipBackSigmas, reacquireSigmas } = this.config;
+      return this.nearSureHypothesis(seen, context, episode.slipped ? slipBackSigmas : reacquireSigmas);
     }
     return context.hypotheses?.some(h => this.isNear(h, seen)) ?? true;
   }
@@ -216,10 +255,11 @@ export class GnssIntegrity {
   private isVerified(
     episode: Episode,
     seen: SeenFix,
-    { hypotheses }: IntegrityContext,
+    { hypotheses, roadShare }: IntegrityContext,
     movedM: number,
   ): boolean {
-    const { verifyM, verifyConfirmedM, verifyTests } = this.config;
+    const { verifyM, verifyConfirmedM, verifyTests, verifyRoadShare } = this.config;
+    if (roadShare !== undefined && roadShare !== null && roadShare < verifyRoadShare) return false;
     const plausible =
       episode.kind === 'far' ||
       episode.drConfirmed ||
@@ -227,6 +267,14 @@ export class GnssIntegrity {
       hypotheses.some(h => this.notFar(h, seen));
     const neededM = episode.drConfirmed ? verifyConfirmedM : verifyM;
     return plausible && movedM >= neededM && episode.verify.tests >= verifyTests;
+  }
+
+  /** A spoofer who drags on moves nearly like the car, but never stays beside it. */
+  private slipsFurther({ offset: first }: Verification, { offset: now }: IntegrityContext): boolean {
+    if (!first || !now) return false;
+    const { verifySlipM, verifySlipSigmas } = this.config;
+    const allowedM = verifySlipM + verifySlipSigmas * Math.max(now.sigmaM, first.sigmaM);
+    return hypot(now.e - first.e, now.n - first.n) > allowedM;
   }
 
   private accept(seen: SeenFix, fix: NavFix, detail?: string): IntegrityVerdict {
@@ -253,6 +301,7 @@ export class GnssIntegrity {
         drConfirmed: !episode && this.lastOnDr,
         refusedSegment: seen.segment,
         streak: null,
+        slipped: false,
         verify,
       };
     }
@@ -272,14 +321,19 @@ export class GnssIntegrity {
     this.quality.note({ tUs, hAccM, usable: false, distanceM });
   }
 
-  private nearSureHypothesis(seen: SeenFix, { hypotheses }: IntegrityContext): boolean {
+  private nearSureHypothesis(
+    seen: SeenFix,
+    { hypotheses }: IntegrityContext,
+    sigmas = this.config.reacquireSigmas,
+  ): boolean {
     const { reacquireSegmentSigmaM } = this.config;
-    return hypotheses?.some(h => h.sigmaM <= reacquireSegmentSigmaM && this.isNear(h, seen)) ?? false;
+    return hypotheses?.some(h => h.sigmaM <= reacquireSegmentSigmaM && this.isNear(h, seen, sigmas)) ?? false;
   }
 
-  private isNear(h: DrHypothesis, seen: SeenFix): boolean {
-    const { reacquireSigmas, reacquireFloorM } = this.config;
-    return h.distanceM <= Math.max(reacquireSigmas * combinedSigma(h.sigmaM, seen.sigmaM), reacquireFloorM);
+  private isNear(h: DrHypothesis, seen: SeenFix, sigmas = this.config.reacquireSigmas): boolean {
+    return (
+      h.distanceM <= Math.max(sigmas * combinedSigma(h.sigmaM, seen.sigmaM), this.config.reacquireFloorM)
+    );
   }
 
   private notFar(h: DrHypothesis, seen: SeenFix): boolean {
@@ -300,6 +354,14 @@ function jumpDetail(last: SeenFix, seen: SeenFix, config: IntegrityConfig): stri
 
 function shapeDetail({ movedM, drivenM, toleranceM }: ShapeResult): string {
   return `the fixes moved ${distance(movedM)} while the car drove ${distance(drivenM)} (±${distance(toleranceM)})`;
+}
+
+function slipDetail(
+  { sinceUs, slippedM, sigmaM }: NonNullable<IntegrityContext['slip']>,
+  seen: SeenFix,
+): string {
+  const within = seconds(seen.tUs - sinceUs);
+  return `the fixes left the car's own way by ${distance(slippedM)} (sigma ${distance(sigmaM)}) within ${within}`;
 }
 
 function farDetail(awayM: number, last: SeenFix | null, seen: SeenFix): string {

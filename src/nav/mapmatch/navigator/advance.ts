@@ -111,9 +111,10 @@ function uncertainTime(s: NavState, dtS: number): number {
 }
 
 function moveFilter(s: NavState, { tUs, yawRate, standing }: Step, dtS: number): void {
-  const { filter, twin } = s;
-  if (!filter) return;
+  const { filter, twin, witnesses } = s;
   const noise = gyroNoise(s);
+  witnesses.predict(dtS, yawRate, standing, noise);
+  if (!filter) return;
   filter.predict(tUs, dtS, standing ? filter.ekf.gyroBias : yawRate, noise);
   twin?.predict(tUs, dtS, standing ? twin.ekf.gyroBias : yawRate, noise);
   if (s.frame && hypot(filter.ekf.east, filter.ekf.north) > s.config.reanchorM) moveFrame(s);
@@ -125,6 +126,7 @@ function moveFrame(s: NavState): void {
   s.frame = new LocalFrame(s.frame!.toCoordinate(east, north));
   s.filter!.shift(east, north);
   s.twin?.shift(east, north);
+  s.witnesses.each(ekf => ekf.shift(east, north));
   // The roads first: the particles take their new places from them.
   s.map.graph?.setFrame(s.frame);
   askMatcher(s, undefined, matcher => matcher.reframe(east, north));

@@ -70,7 +70,10 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
   if (sat) {
     s.rejectedSat = 0;
     s.lastSatAcceptedUs = fix.tUs;
-    if (!held) correctMotion(s, filter, located);
+    if (!held) {
+      correctMotion(s, filter, located);
+      s.witnesses.call(ekf, fix.tUs, s.stats.obdDistanceM);
+    }
   }
   return outcome;
 }
@@ -116,6 +119,7 @@ function mayRelocate(s: NavState): boolean {
 function relocate(s: NavState, { dE, dN, sigmaM }: Relocation): void {
   const { ekf } = s.filter!;
   ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
+  s.witnesses.clear();
   clearDoubt(s);
   s.stats.relocations += 1;
   startMapMatch(s);
@@ -145,8 +149,12 @@ function judgeStoredPose(
   return 'confirmed';
 }
 
-/** Fixes that moved like the car are right at once; others have to be refused a few times in a row. */
+/**
+ * Fixes that moved like the car are right at once; others have to be refused a few times in a row. The witnesses outlive
+ * the filter in that case, since a spoofer pushes it aside just so.
+ */
 function countRejected(s: NavState, { fix, sigma }: LocatedFix, verified: boolean): void {
   s.rejectedSat += 1;
+  if (verified) s.witnesses.clear();
   if (verified || s.rejectedSat >= s.config.resetAfterRejected) resetTo(s, fix, sigma);
 }

@@ -11,6 +11,21 @@ describe('before there is a heading', () => {
     expect(outcome).toMatchObject({ status: 'init', initMethod: 'course' });
   });
 
+  it('drives on at the speed of the fix while the car says nothing', () => {
+    const car = new SteadyCar().drive(20, { kph: 108, reads: null });
+    car.fix(0, 0, { speedMps: 30, courseRad: 0, courseAccRad: 0.05 });
+    expect(car.drive(2, { kph: 108, reads: null }).missM).toBeLessThan(1);
+  });
+
+  it('takes what the receiver left blank as unknown, not as a value', () => {
+    const blank = { speedMps: Number.NaN, courseRad: Number.NaN, courseAccRad: Number.NaN };
+    const car = new SteadyCar().drive(5);
+    expect(car.fix(0, 0, { ...SAT, ...blank, speedMps: 10 }).status).toBe('anchored');
+    car.startFromPose();
+    car.drive(1).fix(0, 0, { ...WIFI, ...blank });
+    expect(car.missM).toBeLessThan(1);
+  });
+
   it('takes it from the line of several fixes, once that is 150 m long', () => {
     const car = new SteadyCar().drive(1);
     const startM = car.n;

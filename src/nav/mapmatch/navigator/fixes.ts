@@ -4,7 +4,7 @@ import { haversineM } from '../../geo/geodesy';
 import { hypot } from '../../geo/portableMath';
 import { alignHeading } from '../align';
 import type { NavFix } from '../inputs';
-import type { DrHypothesis, IntegrityVerdict } from '../integrity/judge';
+import type { DrHypothesis, IntegrityContext, IntegrityVerdict } from '../integrity/judge';
 import { isSatelliteFix } from '../integrity/satellite';
 import { advance } from './advance';
 import { SQRT_68 } from './config';
@@ -14,6 +14,8 @@ import { flushOdometry, matchFix } from './mapMatching';
 import { askMatcher } from './matcher';
 import { isHeldParked } from './parked';
 import type { FixOutcome } from './records';
+import { RoadFit } from './roadFit';
+import { undoSlip } from './slips';
 import { adoptFrame, newAnchor, placementAt, startFilter } from './starts';
 import { gnssLagS, heldYaw, type NavState } from './state';
 
@@ -27,8 +29,13 @@ const MIN_CLUSTER_SIGMA_M = 5;
 
 const MIN_COURSE_SIGMA_RAD = (3 * Math.PI) / 180;
 
+/** When half of so many fixes lay beside the roads, less is needed to disbelieve them. */
+const OFF_ROADS_FIXES = 12;
+const OFF_ROADS_SHARE = 0.5;
+
 /** Takes a satellite, Wi-Fi or cell fix, and tells what became of it. */
-export function onFix(s: NavState, fix: NavFix): FixOutcome {
+export function onFix(s: NavState, reported: NavFix): FixOutcome {
+  const fix = withoutBlanks(reported);
   const sat = isSatelliteFix(fix);
   if (!isUsable(s, fix, sat)) return { status: 'skipped' };
   s.lastFix = fix;
@@ -41,8 +48,15 @@ export function onFix(s: NavState, fix: NavFix): FixOutcome {
   let verdict: IntegrityVerdict | null = null;
   if (sat) {
     const hypotheses = hypothesesFor(s, { e, n, atUs });
-    verdict = judge(s, fix, atUs, hypotheses);
+    const { distrusts } = s.integrity;
+    s.map.fixFit.note(s, fix, { e, n });
+    const late = { tUs: fix.tUs, e, n, sigmaM: fix.hAccM / SQRT_68, lagS };
+    const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
+    const slip = s.witnesses.hear(late, { distanceM: s.stats.obdDistanceM, offRoads });
+    verdict = judge(s, fix, atUs, { hypotheses, slip, ...(distrusts && streamOf(s, { e, n, atUs })) });
+    if (s.integrity.distrusts !== distrusts) s.map.fixFit = new RoadFit();
     if (verdict.verdict !== 'ok') {
+      if (slip) undoSlip(s, slip);
       const errorM = hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {};
       return { status: 'untrusted', ...errorM, ...words(verdict) };
     }
@@ -67,6 +81,22 @@ export function onFix(s: NavState, fix: NavFix): FixOutcome {
   return { ...outcome, ...words(verdict) };
 }
 
+/** Receivers write what they don't know as NaN; as a value it would spoil the filter for good. */
+function withoutBlanks(fix: NavFix): NavFix {
+  const { speedMps, speedAccMps, courseRad, courseAccRad } = fix;
+  return {
+    ...fix,
+    speedMps: finite(speedMps),
+    speedAccMps: finite(speedAccMps),
+    courseRad: finite(courseRad),
+    courseAccRad: finite(courseAccRad),
+  };
+}
+
+function finite(value: number | undefined): number | undefined {
+  return Number.isFinite(value) ? value : undefined;
+}
+
 function isUsable(s: NavState, fix: NavFix, sat: boolean): boolean {
   if (!(fix.hAccM > 0) || fix.hAccM > s.config.maxFixAccuracyM) return false;
   if (sat) return true; // the judge refuses those from abroad, and remembers them
@@ -78,15 +108,26 @@ function judge(
   s: NavState,
   fix: NavFix,
   atUs: number,
-  hypotheses: readonly DrHypothesis[] | null,
+  seen: Pick<IntegrityContext, 'hypotheses' | 'slip' | 'roadShare' | 'offset'>,
 ): IntegrityVerdict {
   const { e, n } = s.relHistory.at(atUs) ?? s.rel;
   return s.integrity.check(fix, {
     distanceM: s.stats.obdDistanceM,
     unknownSpeedS: s.stats.unknownSpeedS,
     track: s.trackBroken ? null : { e, n, epoch: s.trackEpoch },
-    hypotheses,
+    ...seen,
   });
+}
+
+/** What tells a stream of distrusted fixes that is true from one that only moves like the car. */
+function streamOf(
+  s: NavState,
+  { e, n, atUs }: { e: number; n: number; atUs: number },
+): Pick<IntegrityContext, 'roadShare' | 'offset'> {
+  const roadShare = s.map.fixFit.wholeShare;
+  if (roadShare !== null || !s.filter) return { roadShare };
+  const then = s.filter.at(atUs);
+  return { offset: { e: e - then.e, n: n - then.n, sigmaM: s.filter.ekf.positionSigma } };
 }
 
 function words(verdict: IntegrityVerdict | null): Pick<FixOutcome, 'integrity' | 'integrityDetail'> {
@@ -137,12 +178,12 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
   if (course) {
     const psiSigma = Math.max(course.accRad, MIN_COURSE_SIGMA_RAD);
     const placement = placementAt(then, { e, n, psi: course.rad });
-    startFilter(s, placement, { method: 'course', posSigma: sigma, psiSigma });
+    startFilter(s, placement, { method: 'course', posSigma: sigma, psiSigma, fix });
     s.lastSatAcceptedUs = fix.tUs;
     return { status: 'init', initMethod: 'course' };
   }
   noteAlignPoint(s, located, then);
-  return startFromAlignment(s) ? { status: 'init', initMethod: 'alignment' } : { status: 'anchored' };
+  return startFromAlignment(s, fix) ? { status: 'init', initMethod: 'alignment' } : { status: 'anchored' };
 }
 
 function usableCourse(
@@ -168,7 +209,7 @@ function noteAlignPoint(s: NavState, { fix, e, n, sigma }: LocatedFix, then: Pic
   s.alignPoints = points;
 }
 
-function startFromAlignment(s: NavState): boolean {
+function startFromAlignment(s: NavState, fix: NavFix): boolean {
   const points = s.alignPoints;
   const found = alignHeading(points, s.config.align);
   if (!found) return false;
@@ -178,6 +219,6 @@ function startFromAlignment(s: NavState): boolean {
   const leverM = hypot(s.rel.e - meanE, s.rel.n - meanN);
   const meanSigma = 1 / Math.sqrt(points.reduce((sum, p) => sum + 1 / (p.sigma * p.sigma), 0));
   const posSigma = hypot(meanSigma, leverM * found.thetaSigma);
-  startFilter(s, found, { method: 'alignment', posSigma, psiSigma: found.thetaSigma });
+  startFilter(s, found, { method: 'alignment', posSigma, psiSigma: found.thetaSigma, fix });
   return true;
 }

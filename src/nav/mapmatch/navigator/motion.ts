@@ -28,7 +28,10 @@ export function onImu(s: NavState, sample: ImuSample): void {
   watchParking(s, sample, !reading.valid || sample.handled === true);
   watchStandstill(s, reading);
   advance(s, sample.tUs, reading.valid ? reading.yawRate : null);
-  if (isHeldParked(s)) eachFilter(s, holdStill);
+  if (isHeldParked(s)) {
+    s.witnesses.clear();
+    eachFilter(s, holdStill);
+  }
   s.lastYaw.tUs = sample.tUs;
   s.lastYaw.rate = reading.yawRate;
   s.lastYaw.valid = reading.valid;
@@ -44,15 +47,15 @@ export function onSpeed(s: NavState, reading: NavSpeed): void {
     s.parked.stopped = null;
     endManoeuvre(s);
   }
-  if (!s.filter) return;
   const sigma = speedSigma(s, reading);
   eachFilter(s, s.standstill ? holdStill : ekf => ekf.updateObdSpeed(reading.speedMps, sigma));
-  if (readsZero(s)) s.parked.stopped = standingPose(s);
+  if (s.filter && readsZero(s)) s.parked.stopped = standingPose(s);
 }
 
-function eachFilter({ filter, twin }: NavState, apply: (ekf: DrEkf) => void): void {
+function eachFilter({ filter, twin, witnesses }: NavState, apply: (ekf: DrEkf) => void): void {
   if (filter) apply(filter.ekf);
   if (twin) apply(twin.ekf);
+  witnesses.each(apply);
 }
 
 function holdStill(ekf: DrEkf): void {

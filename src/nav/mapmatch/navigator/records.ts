@@ -68,6 +68,8 @@ export interface NavigatorStats {
   relocations: number;
   lostTurns: number;
   manoeuvres: number;
+  /** How often fixes that had slowly left the car were found out. */
+  slips: number;
 }
 
 export type FixStatus = 'skipped' | 'untrusted' | 'parked' | 'anchored' | 'init' | 'accepted' | 'rejected';

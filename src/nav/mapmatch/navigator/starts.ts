@@ -19,6 +19,8 @@ import { type Anchor, freshSpeed, type NavState } from './state';
 import { TrackedFilter } from './trackedFilter';
 
 const START_SPEED_SIGMA_MPS = 0.5;
+/** A fix tells the speed of a moment ago. */
+const FIX_SPEED_SIGMA_MPS = 2;
 
 /** A place with a heading, on the relative track or in the frame. */
 interface Pose {
@@ -45,29 +47,33 @@ function rotate(theta: number, e: number, n: number): [number, number] {
   return [cos(theta) * e - sin(theta) * n, sin(theta) * e + cos(theta) * n];
 }
 
-/** Starts the filter where the relative track has come to, once it lies on the map. */
+/**
+ * Starts the filter where the relative track has come to, once it lies on the map. In a car that says nothing of its
+ * speed, the fix behind the start does.
+ */
 export function startFilter(
   s: NavState,
   { theta, tE, tN }: Placement,
-  start: { method: InitMethod; posSigma: number; psiSigma: number },
+  start: { method: InitMethod; posSigma: number; psiSigma: number; fix?: NavFix },
 ): void {
-  const { method, posSigma, psiSigma } = start;
+  const { method, posSigma, psiSigma, fix } = start;
   const [e, n] = rotate(theta, s.rel.e, s.rel.n);
-  const speed = s.lastTUs === null ? null : freshSpeed(s, s.lastTUs);
+  const reading = s.lastTUs === null ? null : freshSpeed(s, s.lastTUs);
+  const byFix = !reading && fix?.speedMps !== undefined;
   const ekf = new DrEkf(
     {
       east: e + tE,
       north: n + tN,
       psi: wrapAngle(s.rel.psi - theta),
-      speed: speed?.speedMps ?? 0,
+      speed: reading?.speedMps ?? fix?.speedMps ?? 0,
       posSigma,
       psiSigma,
-      speedSigma: START_SPEED_SIGMA_MPS,
+      speedSigma: byFix ? FIX_SPEED_SIGMA_MPS : START_SPEED_SIGMA_MPS,
       params: { bw: s.rel.bias, ...s.speedScale },
     },
     s.config.ekf,
   );
-  ekf.speedWasRead();
+  if (reading) ekf.speedWasRead();
   s.filter = new TrackedFilter(ekf);
   if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
   const { prior, odometry } = s.config.mapMatchTwin;
@@ -121,6 +127,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   const { posSigmaM: posSigma, headingRad: psi, headingSigmaRad: psiSigma } = position;
   s.driverSaidAtM = s.stats.obdDistanceM;
   dropFilter(s);
+  s.witnesses.clear();
   s.parked.frozen = null;
   s.storedPose.coarseRejected = 0;
   s.storedPose.doubtedBy = null;

@@ -18,8 +18,10 @@ import {
 } from './config';
 import { History } from './history';
 import type { Initialization, NavigatorStats, NavPose } from './records';
+import { RoadFit } from './roadFit';
 import { StandingYaw } from './standingYaw';
 import type { TrackedFilter } from './trackedFilter';
+import { DEFAULT_WITNESS_CONFIG, Witnesses } from './witnesses';
 
 /** The best place known before there is a heading, and what was driven since. */
 export interface Anchor {
@@ -86,6 +88,8 @@ export interface NavState {
   frame: LocalFrame | null;
   filter: TrackedFilter | null;
   twin: TrackedFilter | null;
+  /** Tell when the fixes take the filter away from the car. */
+  readonly witnesses: Witnesses;
   speedScale: Partial<EkfParams> | null;
   started: Initialization | null;
   startedAtM: number;
@@ -149,6 +153,9 @@ export interface MapState {
   /** The turn that has already told how far along its road the car is. */
   alongFromTurnM: number | null;
 
+  /** Of the satellite fixes since they were last trusted, or distrusted. */
+  fixFit: RoadFit;
+
   /** The road on which the heaviest cluster was last drawn. */
   snapEdge: number | null;
 }
@@ -173,6 +180,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
       relocations: 0,
       lostTurns: 0,
       manoeuvres: 0,
+      slips: 0,
     },
     onMatcherError,
     firstTUs: null,
@@ -192,6 +200,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     frame: null,
     filter: null,
     twin: null,
+    witnesses: new Witnesses({ ...DEFAULT_WITNESS_CONFIG, ...config.witnesses }),
     speedScale: null,
     started: null,
     startedAtM: 0,
@@ -221,6 +230,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
       turnLog: [],
       lastTurnM: 0,
       alongFromTurnM: null,
+      fixFit: new RoadFit(),
       snapEdge: null,
     },
   };

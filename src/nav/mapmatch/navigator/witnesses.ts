@@ -1,0 +1,150 @@
+import { cos, hypot, sin } from '../../geo/portableMath';
+import type { DrEkf } from '../ekf';
+
+/** Settings of the test whether the fixes slip away from the car. */
+export const DEFAULT_WITNESS_CONFIG = {
+  /** A new witness is called so often, … */
+  everyUs: 30_000_000,
+  /** … and heard for so long. */
+  untilUs: 120_000_000,
+  /** Steps in which witnesses move on, which are cheaper than those of the filter. */
+  stepS: 0.1,
+  /** Who is less sure of the car's heading has nothing to say, as after a hand has turned the phone. */
+  headingSigmaRad: 0.1,
+  /** What their covariance leaves out, as a share of the way driven: uneven tyres, rounded speeds, a drifting gyro. */
+  driftShare: 0.01,
+  /** Squared offset, in units of its variance, that refutes a fix. */
+  gate: 16,
+  /** Reflections reach so far, and a smaller lie does no harm. */
+  floorM: 40,
+  // The same for fixes that run beside the roads of the map.
+  offRoadGate: 9,
+  offRoadFloorM: 30,
+  /** So many refuted fixes in a row, over so long, prove the slip. */
+  fixes: 3,
+  forUs: 1_900_000,
+};
+
+export type WitnessConfig = typeof DEFAULT_WITNESS_CONFIG;
+
+/** The fixes have left the car since some time. */
+export interface Slip {
+  sinceUs: number;
+  slippedM: number;
+  /** Of the witness's position and the fix. */
+  sigmaM: number;
+  /** Where the car is by its own instruments. */
+  ekf: DrEkf;
+}
+
+interface Witness {
+  ekf: DrEkf;
+  sinceUs: number;
+  fromM: number;
+  /** Refuted fixes in a row, and the time of the first. */
+  refuted: number;
+  refutedSinceUs: number;
+}
+
+/** A fix in the navigator's frame, which shows where the car was `lagS` before. */
+export interface LateFix {
+  tUs: number;
+  e: number;
+  n: number;
+  sigmaM: number;
+  lagS: number;
+}
+
+/**
+ * Copies of the filter that have taken no fix since they were made, only what the car itself says. A spoofer who drags
+ * the position away slowly takes the filter along, since each fix lies close to the last; the witnesses stay with the
+ * car, and know how sure they are.
+ */
+export class Witnesses {
+  /** Oldest first. */
+  private list: Witness[] = [];
+  private lastCalledUs = Number.NEGATIVE_INFINITY;
+  // Motion that waits for the next step.
+  private dtS = 0;
+  private turnRad = 0;
+  private standingS = 0;
+  private blind = false;
+  private gyroNoise = 0;
+
+  constructor(private readonly config: WitnessConfig) {}
+
+  clear(): void {
+    this.list = [];
+    this.lastCalledUs = Number.NEGATIVE_INFINITY;
+    this.dtS = this.turnRad = this.standingS = 0;
+  }
+
+  /** Calls a new witness when it is time. `ekf` is the filter right after a fix. */
+  call(ekf: DrEkf, tUs: number, distanceM: number): void {
+    if (tUs - this.lastCalledUs < this.config.everyUs) return;
+    this.moveOn();
+    this.lastCalledUs = tUs;
+    this.list.push({ ekf: ekf.clone(), sinceUs: tUs, fromM: distanceM, refuted: 0, refutedSinceUs: 0 });
+  }
+
+  /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
+  predict(dtS: number, yawRate: number | null, standing: boolean, gyroNoise: number): void {
+    if (this.list.length === 0) return;
+    const blind = yawRate === null && !standing;
+    if (blind !== this.blind) this.moveOn();
+    this.blind = blind;
+    this.gyroNoise = gyroNoise;
+    this.dtS += dtS;
+    if (standing) this.standingS += dtS;
+    else this.turnRad += (yawRate ?? 0) * dtS;
+    if (this.dtS >= this.config.stepS) this.moveOn();
+  }
+
+  /** What the filter learns of the car's own instruments, the witnesses learn too. */
+  each(apply: (ekf: DrEkf) => void): void {
+    this.moveOn();
+    for (const { ekf } of this.list) apply(ekf);
+  }
+
+  /** Hears all witnesses on a fix. The oldest one that refutes the fixes for long enough has the word. */
+  hear(
+    { tUs, e, n, sigmaM, lagS }: LateFix,
+    { distanceM, offRoads }: { distanceM: number; offRoads: boolean },
+  ): Slip | null {
+    const { headingSigmaRad, driftShare, fixes, forUs } = this.config;
+    const gate = offRoads ? this.config.offRoadGate : this.config.gate;
+    const floorM = offRoads ? this.config.offRoadFloorM : this.config.floorM;
+    this.moveOn();
+    this.list = this.list.filter(
+      ({ sinceUs, ekf }) => tUs - sinceUs < this.config.untilUs && ekf.psiSigma < headingSigmaRad,
+    );
+    let slip: Slip | null = null;
+    for (const witness of this.list) {
+      const { ekf, sinceUs, fromM } = witness;
+      const leadM = ekf.speed * lagS;
+      const dE = e + leadM * sin(ekf.psi) - ekf.east;
+      const dN = n + leadM * cos(ekf.psi) - ekf.north;
+      const slippedM = hypot(dE, dN);
+      const sigma = hypot(sigmaM, driftShare * (distanceM - fromM));
+      const fits = ekf.updatePosition(dE, dN, sigma, gate, false).accepted;
+      if (fits || slippedM < floorM) {
+        witness.refuted = 0;
+        continue;
+      }
+      if (witness.refuted === 0) witness.refutedSinceUs = tUs;
+      witness.refuted += 1;
+      if (slip || witness.refuted < fixes || tUs - witness.refutedSinceUs < forUs) continue;
+      slip = { sinceUs, slippedM, sigmaM: hypot(sigma, ekf.positionSigma), ekf };
+    }
+    return slip;
+  }
+
+  private moveOn(): void {
+    const { dtS, turnRad, standingS, blind, gyroNoise } = this;
+    if (dtS === 0) return;
+    for (const { ekf } of this.list) {
+      ekf.predict(dtS, blind ? null : (turnRad + standingS * ekf.gyroBias) / dtS, gyroNoise);
+    }
+    this.dtS = this.turnRad = this.standingS = 0;
+  }
+}
