@@ -65,6 +65,7 @@ export class Navigator {
   }
 
   setWheelYaw(on: boolean): void {
+    if (on !== this.s.wheelYaw) this.s.witnesses.startOver();
     this.s.wheelYaw = on;
   }
 

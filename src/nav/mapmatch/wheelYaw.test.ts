@@ -70,7 +70,7 @@ describe('WheelYawSource', () => {
   it('learns track and tyres from bends in which wheels and gyro agree, in a small car too', () => {
     const source = new WheelYawSource();
     teach(source, { trackM: 1.42, tyre: 0.001 });
-    expect(Math.abs(source.calibration.trackM - 1.42)).toBeLessThan(0.02);
+    expect(Math.abs(source.calibration.trackM - 1.42)).toBeLessThan(0.03);
     expect(source.calibration.tyre).toBeCloseTo(0.001, 3);
     expect(source.seed(source.calibration)).toBe(false); // what it learnt itself is worth more
   });

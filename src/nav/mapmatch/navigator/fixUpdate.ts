@@ -72,7 +72,11 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
     s.lastSatAcceptedUs = fix.tUs;
     if (!held) {
       correctMotion(s, filter, located);
-      s.witnesses.call(ekf, fix.tUs, s.stats.obdDistanceM);
+      s.witnesses.call(ekf, {
+        tUs: fix.tUs,
+        startedUs: s.started!.tUs,
+        distanceM: s.stats.obdDistanceM,
+      });
     }
   }
   return outcome;

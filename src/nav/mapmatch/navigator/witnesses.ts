@@ -9,8 +9,17 @@ export const DEFAULT_WITNESS_CONFIG = {
   untilUs: 120_000_000,
   /** Steps in which witnesses move on, which are cheaper than those of the filter. */
   stepS: 0.1,
+  /** Called is only a filter that has been sure of its heading so long: a first course may have been taken in a bend. */
+  settleUs: 30_000_000,
+  settledHeadingSigmaRad: 0.05,
   /** Who is less sure of the car's heading has nothing to say, as after a hand has turned the phone. */
   headingSigmaRad: 0.1,
+  // How well witnesses keep to true fixes is tested once each, at this age, …
+  provenUs: 30_000_000,
+  /** … and so many have to be tested before any is heard. */
+  provenFirst: 2,
+  /** The middle one of the latest so many tells by how much their covariance has to grow. */
+  provenKept: 7,
   /** What their covariance leaves out, as a share of the way driven: uneven tyres, rounded speeds, a drifting gyro. */
   driftShare: 0.01,
   /** Squared offset, in units of its variance, that refutes a fix. */
@@ -37,13 +46,26 @@ export interface Slip {
   ekf: DrEkf;
 }
 
+/** Of a squared error in two dimensions, when the variance is right. */
+const MEDIAN_NIS = 2 * Math.LN2;
+
 interface Witness {
   ekf: DrEkf;
   sinceUs: number;
   fromM: number;
+  /** It has been compared with a fix at the age for that. */
+  proven: boolean;
   /** Refuted fixes in a row, and the time of the first. */
   refuted: number;
   refutedSinceUs: number;
+}
+
+interface Call {
+  tUs: number;
+  /** When the filter started. */
+  startedUs: number;
+  /** The odometer. */
+  distanceM: number;
 }
 
 /** A fix in the navigator's frame, which shows where the car was `lagS` before. */
@@ -64,6 +86,10 @@ export class Witnesses {
   /** Oldest first. */
   private list: Witness[] = [];
   private lastCalledUs = Number.NEGATIVE_INFINITY;
+  /** Squared errors of earlier witnesses, in units of the variance that they claimed; latest last. */
+  private record: number[] = [];
+  /** When the filter was last unsure of the heading. */
+  private unsureUs = Number.NEGATIVE_INFINITY;
   // Motion that waits for the next step.
   private dtS = 0;
   private turnRad = 0;
@@ -73,6 +99,12 @@ export class Witnesses {
 
   constructor(private readonly config: WitnessConfig) {}
 
+  /** The car's motion is measured another way from now on. */
+  startOver(): void {
+    this.clear();
+    this.record = [];
+  }
+
   clear(): void {
     this.list = [];
     this.lastCalledUs = Number.NEGATIVE_INFINITY;
@@ -80,11 +112,14 @@ export class Witnesses {
   }
 
   /** Calls a new witness when it is time. `ekf` is the filter right after a fix. */
-  call(ekf: DrEkf, tUs: number, distanceM: number): void {
-    if (tUs - this.lastCalledUs < this.config.everyUs) return;
+  call(ekf: DrEkf, { tUs, startedUs, distanceM }: Call): void {
+    const { settledHeadingSigmaRad, settleUs, everyUs } = this.config;
+    if (ekf.psiSigma > settledHeadingSigmaRad) this.unsureUs = tUs;
+    if (tUs - Math.max(startedUs, this.unsureUs) < settleUs || tUs - this.lastCalledUs < everyUs) return;
     this.moveOn();
     this.lastCalledUs = tUs;
-    this.list.push({ ekf: ekf.clone(), sinceUs: tUs, fromM: distanceM, refuted: 0, refutedSinceUs: 0 });
+    const proven = false;
+    this.list.push({ ekf: ekf.clone(), sinceUs: tUs, fromM: distanceM, proven, refuted: 0, refutedSinceUs: 0 });
   }
 
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
@@ -112,7 +147,7 @@ export class Witnesses {
     { distanceM, offRoads }: { distanceM: number; offRoads: boolean },
   ): Slip | null {
     const { headingSigmaRad, driftShare, fixes, forUs } = this.config;
-    const gate = offRoads ? this.config.offRoadGate : this.config.gate;
+    const gate = this.inflation * (offRoads ? this.config.offRoadGate : this.config.gate);
     const floorM = offRoads ? this.config.offRoadFloorM : this.config.floorM;
     this.moveOn();
     this.list = this.list.filter(
@@ -126,8 +161,12 @@ export class Witnesses {
       const dN = n + leadM * cos(ekf.psi) - ekf.north;
       const slippedM = hypot(dE, dN);
       const sigma = hypot(sigmaM, driftShare * (distanceM - fromM));
-      const fits = ekf.updatePosition(dE, dN, sigma, gate, false).accepted;
-      if (fits || slippedM < floorM) {
+      const { accepted, nis } = ekf.updatePosition(dE, dN, sigma, gate, false);
+      if (!witness.proven && tUs - sinceUs >= this.config.provenUs) {
+        witness.proven = true;
+        this.record = [...this.record, nis].slice(-this.config.provenKept);
+      }
+      if (accepted || slippedM < floorM) {
         witness.refuted = 0;
         continue;
       }
@@ -137,6 +176,17 @@ export class Witnesses {
       slip = { sinceUs, slippedM, sigmaM: hypot(sigma, ekf.positionSigma), ekf };
     }
     return slip;
+  }
+
+  /**
+   * Instruments can be worse than the filter believes: wheels whose tyres are not known yet, a phone that slides in its
+   * mount. Then witnesses have been off for a while, and the next ones count for less.
+   */
+  private get inflation(): number {
+    const { record } = this;
+    if (record.length < this.config.provenFirst) return Number.POSITIVE_INFINITY;
+    const middle = record.toSorted((a, b) => a - b)[record.length >> 1];
+    return Math.max(1, middle / MEDIAN_NIS);
   }
 
   private moveOn(): void {
