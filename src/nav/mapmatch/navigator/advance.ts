@@ -110,10 +110,11 @@ function uncertainTime(s: NavState, dtS: number): number {
   return s.config.parkedGapCapped && stood ? Math.min(dtS, CAPPED_STEP_S) : dtS;
 }
 
-function moveFilter(s: NavState, { tUs, yawRate, standing }: Step, dtS: number): void {
+function moveFilter(s: NavState, step: Step, dtS: number): void {
+  const { tUs, yawRate, standing } = step;
   const { filter, twin, witnesses } = s;
   const noise = gyroNoise(s);
-  witnesses.predict(dtS, yawRate, standing, noise);
+  witnesses.predict(step, noise);
   if (!filter) return;
   filter.predict(tUs, dtS, standing ? filter.ekf.gyroBias : yawRate, noise);
   twin?.predict(tUs, dtS, standing ? twin.ekf.gyroBias : yawRate, noise);
@@ -126,7 +127,7 @@ function moveFrame(s: NavState): void {
   s.frame = new LocalFrame(s.frame!.toCoordinate(east, north));
   s.filter!.shift(east, north);
   s.twin?.shift(east, north);
-  s.witnesses.each(ekf => ekf.shift(east, north));
+  s.witnesses.shift(east, north);
   // The roads first: the particles take their new places from them.
   s.map.graph?.setFrame(s.frame);
   askMatcher(s, undefined, matcher => matcher.reframe(east, north));

@@ -50,7 +50,7 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
     const hypotheses = hypothesesFor(s, { e, n, atUs });
     const { distrusts } = s.integrity;
     s.map.fixFit.note(s, fix, { e, n });
-    const late = { tUs: fix.tUs, e, n, sigmaM: fix.hAccM / SQRT_68, lagS };
+    const late = { tUs: fix.tUs, e, n, sigmaM: fix.hAccM / SQRT_68, lagS, courseRad: courseNow(s, fix, atUs) };
     const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
     const slip = s.witnesses.hear(late, { distanceM: s.stats.obdDistanceM, offRoads });
     verdict = judge(s, fix, atUs, { hypotheses, slip, ...(distrusts && streamOf(s, { e, n, atUs })) });
@@ -117,6 +117,12 @@ function judge(
     track: s.trackBroken ? null : { e, n, epoch: s.trackEpoch },
     ...seen,
   });
+}
+
+/** The course that the fix would have by now, with the turn since then. */
+function courseNow({ filter, config }: NavState, { courseRad, speedMps = 0 }: NavFix, atUs: number): number | null {
+  if (courseRad === undefined || speedMps < config.courseUpdateMinSpeedMps || !filter) return null;
+  return courseRad + filter.ekf.psi - filter.at(atUs).psi;
 }
 
 /** What tells a stream of distrusted fixes that is true from one that only moves like the car. */

@@ -1,5 +1,7 @@
+import { wrapAngle } from '../../geo/angle';
 import { cos, hypot, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
+import type { Step } from './step';
 
 /** Settings of the test whether the fixes slip away from the car. */
 export const DEFAULT_WITNESS_CONFIG = {
@@ -26,6 +28,8 @@ export const DEFAULT_WITNESS_CONFIG = {
   gate: 16,
   /** Reflections reach so far, and a smaller lie does no harm. */
   floorM: 40,
+  /** Fixes so near to where the car's speed leads along their own course left it by a turned phone, not by a lie. */
+  turnedFloorM: 25,
   // The same for fixes that run beside the roads of the map.
   offRoadGate: 9,
   offRoadFloorM: 30,
@@ -49,10 +53,20 @@ export interface Slip {
 /** Of a squared error in two dimensions, when the variance is right. */
 const MEDIAN_NIS = 2 * Math.LN2;
 
+/** Share of a course's news that is believed at once. */
+const COURSE_GAIN = 0.3;
+/** Over a longer gap nobody knows how the car moved. */
+const LONGEST_STEP_S = 3;
+
 interface Witness {
   ekf: DrEkf;
   sinceUs: number;
   fromM: number;
+  /** By how much the courses of the fixes turn away from its heading, … */
+  turnedRad: number;
+  /** … and where the car's speed would have brought it along those. */
+  e: number;
+  n: number;
   /** It has been compared with a fix at the age for that. */
   proven: boolean;
   /** Refuted fixes in a row, and the time of the first. */
@@ -75,6 +89,8 @@ export interface LateFix {
   n: number;
   sigmaM: number;
   lagS: number;
+  /** Of the car by now, when the fix has one. */
+  courseRad: number | null;
 }
 
 /**
@@ -118,13 +134,26 @@ export class Witnesses {
     if (tUs - Math.max(startedUs, this.unsureUs) < settleUs || tUs - this.lastCalledUs < everyUs) return;
     this.moveOn();
     this.lastCalledUs = tUs;
-    const proven = false;
-    this.list.push({ ekf: ekf.clone(), sinceUs: tUs, fromM: distanceM, proven, refuted: 0, refutedSinceUs: 0 });
+    this.list.push({
+      ekf: ekf.clone(),
+      sinceUs: tUs,
+      fromM: distanceM,
+      turnedRad: 0,
+      e: ekf.east,
+      n: ekf.north,
+      proven: false,
+      refuted: 0,
+      refutedSinceUs: 0,
+    });
   }
 
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
-  predict(dtS: number, yawRate: number | null, standing: boolean, gyroNoise: number): void {
+  predict({ dtS, yawRate, standing }: Step, gyroNoise: number): void {
     if (this.list.length === 0) return;
+    if (dtS > LONGEST_STEP_S) {
+      this.clear();
+      return;
+    }
     const blind = yawRate === null && !standing;
     if (blind !== this.blind) this.moveOn();
     this.blind = blind;
@@ -135,6 +164,15 @@ export class Witnesses {
     if (this.dtS >= this.config.stepS) this.moveOn();
   }
 
+  /** Follows the frame's origin, which moved by (dE, dN). */
+  shift(dE: number, dN: number): void {
+    for (const witness of this.list) {
+      witness.ekf.shift(dE, dN);
+      witness.e -= dE;
+      witness.n -= dN;
+    }
+  }
+
   /** What the filter learns of the car's own instruments, the witnesses learn too. */
   each(apply: (ekf: DrEkf) => void): void {
     this.moveOn();
@@ -143,7 +181,7 @@ export class Witnesses {
 
   /** Hears all witnesses on a fix. The oldest one that refutes the fixes for long enough has the word. */
   hear(
-    { tUs, e, n, sigmaM, lagS }: LateFix,
+    { tUs, e, n, sigmaM, lagS, courseRad }: LateFix,
     { distanceM, offRoads }: { distanceM: number; offRoads: boolean },
   ): Slip | null {
     const { headingSigmaRad, driftShare, fixes, forUs } = this.config;
@@ -156,6 +194,9 @@ export class Witnesses {
     let slip: Slip | null = null;
     for (const witness of this.list) {
       const { ekf, sinceUs, fromM } = witness;
+      if (courseRad !== null) {
+        witness.turnedRad += COURSE_GAIN * wrapAngle(courseRad - ekf.psi - witness.turnedRad);
+      }
       const leadM = ekf.speed * lagS;
       const dE = e + leadM * sin(ekf.psi) - ekf.east;
       const dN = n + leadM * cos(ekf.psi) - ekf.north;
@@ -166,7 +207,9 @@ export class Witnesses {
         witness.proven = true;
         this.record = [...this.record, nis].slice(-this.config.provenKept);
       }
-      if (accepted || slippedM < floorM) {
+      const besideM = hypot(e + leadM * sin(ekf.psi) - witness.e, n + leadM * cos(ekf.psi) - witness.n);
+      const turned = !offRoads && besideM < this.config.turnedFloorM;
+      if (accepted || slippedM < floorM || turned) {
         witness.refuted = 0;
         continue;
       }
@@ -192,7 +235,11 @@ export class Witnesses {
   private moveOn(): void {
     const { dtS, turnRad, standingS, blind, gyroNoise } = this;
     if (dtS === 0) return;
-    for (const { ekf } of this.list) {
+    for (const witness of this.list) {
+      const { ekf } = witness;
+      const courseRad = ekf.psi + witness.turnedRad;
+      witness.e += ekf.speed * dtS * sin(courseRad);
+      witness.n += ekf.speed * dtS * cos(courseRad);
       ekf.predict(dtS, blind ? null : (turnRad + standingS * ekf.gyroBias) / dtS, gyroNoise);
     }
     this.dtS = this.turnRad = this.standingS = 0;
