@@ -12,12 +12,16 @@ const DRIVES_PER_CITY = 6;
 const CHOSEN = process.env.DAYS?.split(',') ?? [''];
 
 export default async function badDays(): Promise<void> {
-  const days = (Object.keys(BAD_DAYS) as BadDayName[]).filter(day =>
-    CHOSEN.some((part: string) => day.includes(part)),
-  );
+  const days = (Object.keys(BAD_DAYS) as BadDayName[]).filter(day => CHOSEN.some((part: string) => day.includes(part)));
+  await drive(`Bad days, ${2 * DRIVES_PER_CITY} drives each with the road graph`, days, false);
+  const attacks = days.filter(day => day.includes('drag'));
+  if (attacks.length > 0) await drive('The same spoofers where there is no map', attacks, true);
+}
+
+async function drive(title: string, days: BadDayName[], alone: boolean): Promise<void> {
   const tasks = days.flatMap(day =>
     CITIES.flatMap(city =>
-      Array.from({ length: DRIVES_PER_CITY }, (_, i): BadDriveTask => ({ day, city, seed: i + 1 })),
+      Array.from({ length: DRIVES_PER_CITY }, (_, i): BadDriveTask => ({ day, city, seed: i + 1, alone })),
     ),
   );
   const drives = await inParallel<BadDriveTask, BadDriveResult>(
@@ -25,13 +29,8 @@ export default async function badDays(): Promise<void> {
     tasks,
   );
   table(
-    `Bad days, ${2 * DRIVES_PER_CITY} drives each with the road graph`,
-    days.map(day =>
-      row(
-        day,
-        drives.filter((_, i) => tasks[i].day === day),
-      ),
-    ),
+    title,
+    days.map(day => row(day, drives.filter((_, i) => tasks[i].day === day))),
   );
 }
 

@@ -43,7 +43,7 @@ export const BAD_DAYS = {
   'dragged at 3 m/s': seed => dragged(3, seed),
   'dragged at 4 m/s': seed => dragged(4, seed),
   'dragged at 8 m/s': seed => dragged(8, seed),
-  '… at 2 m/s, true speed and course': seed => dragged(2, seed, { trueVelocity: true }),
+  'dragged at 2 m/s, speed and course true': seed => dragged(2, seed, { trueVelocity: true }),
   'dragged 200 m off, then held there': seed => dragged(4, seed, { untilM: 200 }),
   'dragged 1 km off, then held there': seed => dragged(8, seed, { untilM: 1000 }),
 
