@@ -70,6 +70,7 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
   if (sat) {
     s.rejectedSat = 0;
     s.lastSatAcceptedUs = fix.tUs;
+    s.lastSatSigmaM = sigma;
     if (!held) {
       correctMotion(s, filter, located);
       s.witnesses.call(ekf, {

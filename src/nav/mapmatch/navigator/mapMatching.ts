@@ -14,6 +14,7 @@ const OFF_ROAD_RESTART_M = 300;
 /** After a turn that no road made, the car may be well off the filter's position. */
 const LOST_TURN_SCALE = 2;
 const COARSE_ANCHOR_SIGMA_M = 150;
+const UNSURE_HEADING_RAD = rad(20);
 
 /** Gives the navigator other roads, or none. The old particles go with the old roads. */
 export function setRoadGraph(s: NavState, graph: NavRoadGraph | null, config: Partial<MapMatchConfig>): void {
@@ -149,7 +150,9 @@ export function flushOdometry(s: NavState): void {
 /** Moves the matcher on by a chunk of odometry, and corrects the filter from the roads that it finds. */
 export function matchOdometry(s: NavState, chunk: OdometryChunk): void {
   if (!s.map.listening || !isMatching(s)) return;
-  const prior = (s.config.mapMatchTwin.prior && s.twin) || s.filter;
+  const filter = (s.config.mapMatchTwin.prior && s.twin) || s.filter;
+  // A heading lost with the phone in a hand leads the filter anywhere; the roads then know better alone.
+  const prior = filter && filter.ekf.psiSigma <= UNSURE_HEADING_RAD ? filter : null;
   askMatcher(s, undefined, matcher => {
     matcher.onOdometry(chunk, prior && priorOf(prior.ekf));
     if (s.filter && matcher.takeLostTurn()) {

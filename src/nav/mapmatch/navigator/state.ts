@@ -102,6 +102,8 @@ export interface NavState {
   alignPoints: AlignPoint[];
   rejectedSat: number;
   lastSatAcceptedUs: number;
+  /** Of the last satellite fix used. Many fixes are no surer than one: they share the same reflections and clouds. */
+  lastSatSigmaM: number;
 
   /** Coarse fixes that keep disagreeing with the filter. */
   readonly doubt: { count: number; offsets: DoubtingOffset[]; publishedM: number | null };
@@ -211,6 +213,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     alignPoints: [],
     rejectedSat: 0,
     lastSatAcceptedUs: Number.NEGATIVE_INFINITY,
+    lastSatSigmaM: 0,
     doubt: { count: 0, offsets: [], publishedM: null },
     driverSaidAtM: null,
     storedPose: { unverifiedFromM: null, coarseRejected: 0, doubtedBy: null, offRoadAtM: null },
