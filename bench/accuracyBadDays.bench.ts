@@ -12,7 +12,9 @@ const DRIVES_PER_CITY = 6;
 const CHOSEN = process.env.DAYS?.split(',') ?? [''];
 
 export default async function badDays(): Promise<void> {
-  const days = (Object.keys(BAD_DAYS) as BadDayName[]).filter(day => CHOSEN.some((part: string) => day.includes(part)));
+  const days = (Object.keys(BAD_DAYS) as BadDayName[]).filter(day =>
+    CHOSEN.some((part: string) => day.includes(part)),
+  );
   await drive(`Bad days, ${2 * DRIVES_PER_CITY} drives each with the road graph`, days, false);
   const attacks = days.filter(day => day.includes('drag'));
   if (attacks.length > 0) await drive('The same spoofers where there is no map', attacks, true);
@@ -30,7 +32,12 @@ async function drive(title: string, days: BadDayName[], alone: boolean): Promise
   );
   table(
     title,
-    days.map(day => row(day, drives.filter((_, i) => tasks[i].day === day))),
+    days.map(day =>
+      row(
+        day,
+        drives.filter((_, i) => tasks[i].day === day),
+      ),
+    ),
   );
 }
 

@@ -47,7 +47,11 @@ export const BAD_DAYS = {
   'dragged 200 m off, then held there': seed => dragged(4, seed, { untilM: 200 }),
   'dragged 1 km off, then held there': seed => dragged(8, seed, { untilM: 1000 }),
 
-  'no fixes, phone picked up three times': () => {
+  'no fixes, phone picked up three times': seed => {
+    const pickedUpS = PICKED_UP_S.map((s, i) => s + 37 * ((seed + i) % 6));
+    return { drive: { phone: { pickedUpS }, satellites: { interference: [silent] } }, ...SILENCE };
+  },
+  'no fixes, phone picked up in three turns': () => {
     return { drive: { satellites: { interference: [silent] } }, pickedUpS: PICKED_UP_S, ...SILENCE };
   },
   'no fixes, wheels 1.40 to 1.65 m apart': seed => {
@@ -74,7 +78,7 @@ export const BAD_DAYS = {
     return { drive: { satellites: reflected }, ...SEEN };
   },
   'true fixes between bridges': () => ({ drive: { satellites: { interference: bridges } }, ...SEEN }),
-  'true fixes, phone picked up three times': () => {
+  'true fixes, phone picked up in three turns': () => {
     return { drive: {}, pickedUpS: PICKED_UP_S.map(s => s - 150), ...SEEN };
   },
   'true fixes, yards and car parks': () => ({ drive: {}, yards: true, ...SEEN }),

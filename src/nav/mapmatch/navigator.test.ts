@@ -35,6 +35,8 @@ function drive(way: string, options: DriveOptions = {}, drawn = TOWN): Drive {
 interface Moment {
   atS: number;
   errorM: number;
+  /** What the dot claims. */
+  accuracyM: number;
   mode: string;
   trust: string;
 }
@@ -54,7 +56,8 @@ function follow(nav: Navigator, { inputs, truth }: Drive, untilS = Number.POSITI
     nextS += 1;
     const dot = nav.estimate();
     const errorM = dot ? haversineM(dot, truePoseAt(truth, input.tUs)) : Number.POSITIVE_INFINITY;
-    moments.push({ atS, errorM, mode: nav.mode, trust: nav.trustAt(input.tUs) });
+    const accuracyM = dot?.accuracyM ?? Number.POSITIVE_INFINITY;
+    moments.push({ atS, errorM, accuracyM, mode: nav.mode, trust: nav.trustAt(input.tUs) });
   }
   const worstM = (fromS: number, toS = Number.POSITIVE_INFINITY) =>
     Math.max(...moments.filter(m => m.atS >= fromS && m.atS < toS).map(m => m.errorM));
@@ -133,7 +136,7 @@ describe('the dot', { timeout: 30_000 }, () => {
   ])(
     'sees through a spoofer who leaves slowly and %s, and trusts true fixes at once',
     (_, speedMps, untilM) => {
-      const drag = { kind: 'dragged' as const, fromS: 60, toS: 500, headingRad: 1, speedMps, untilM };
+      const drag = { kind: 'dragged' as const, fromS: 90, toS: 500, headingRad: 1, speedMps, untilM };
       const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { satellites: { interference: [drag] } });
       const { moments, worstM } = follow(withRoads(), trip);
       const fooled = moments.filter(m => m.trust === 'TRUSTED' && m.errorM > 50);
@@ -186,6 +189,14 @@ describe('the dot', { timeout: 30_000 }, () => {
     const { worstM } = follow(withRoads(bends), trip);
     expect(worstM(100, 120)).toBeGreaterThan(25); // nothing told of the bend
     expect(worstM(180)).toBeLessThan(15);
+  });
+
+  it('knows that it lost the car in a turn with the phone in a hand, and finds it by the next turns', () => {
+    const trip = drive('IEFBCGKLHDCGFE', { seed: 1, satellites: jammed(40), phone: { pickedUpS: [79] } });
+    const { moments, worstM } = follow(withRoads(), trip);
+    expect(worstM(80, 150)).toBeGreaterThan(50);
+    expect(moments.filter(m => m.errorM > 3 * m.accuracyM)).toEqual([]);
+    expect(worstM(160)).toBeLessThan(30);
   });
 
   it('stays with the parked car while the driver walks away, and drives on from there', () => {

@@ -116,14 +116,7 @@ export class GnssIntegrity {
     const seen = this.see(fix, context);
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 
-    if (context.slip) {
-      // Nobody knows since when the fixes lied, so none of them is a place to start from.
-      this.lastTrusted = null;
-      this.trustedBefore = null;
-      const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
-      Object.assign(this.episode!, { slipped: true, drConfirmed: true });
-      return verdict;
-    }
+    if (context.slip) return this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
 
     const last = this.lastTrusted;
     // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
@@ -149,6 +142,16 @@ export class GnssIntegrity {
   /** Whether the filter took the fix that was just accepted. */
   onUsed(taken: boolean): void {
     this.lastOnDr = taken;
+  }
+
+  /**
+   * The dead reckoning has gone back to where the car's own instruments have it. Nobody knows since when the fixes lied,
+   * so none of them is a place to start from.
+   */
+  onSlipUndone(): void {
+    this.lastTrusted = null;
+    this.trustedBefore = null;
+    if (this.episode) Object.assign(this.episode, { slipped: true, drConfirmed: true });
   }
 
   state(tUs: number): TrustState {

@@ -71,6 +71,7 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
     s.rejectedSat = 0;
     s.lastSatAcceptedUs = fix.tUs;
     s.lastSatSigmaM = sigma;
+    s.map.headingLostAt = null;
     if (!held) {
       correctMotion(s, filter, located);
       s.witnesses.call(ekf, {

@@ -50,13 +50,20 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
     const hypotheses = hypothesesFor(s, { e, n, atUs });
     const { distrusts } = s.integrity;
     s.map.fixFit.note(s, fix, { e, n });
-    const late = { tUs: fix.tUs, e, n, sigmaM: fix.hAccM / SQRT_68, lagS, courseRad: courseNow(s, fix, atUs) };
+    const late = {
+      tUs: fix.tUs,
+      e,
+      n,
+      sigmaM: fix.hAccM / SQRT_68,
+      lagS,
+      courseRad: courseNow(s, fix, atUs),
+    };
     const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
     const slip = s.witnesses.hear(late, { distanceM: s.stats.obdDistanceM, offRoads });
     verdict = judge(s, fix, atUs, { hypotheses, slip, ...(distrusts && streamOf(s, { e, n, atUs })) });
     if (s.integrity.distrusts !== distrusts) s.map.fixFit = new RoadFit();
     if (verdict.verdict !== 'ok') {
-      if (slip) undoSlip(s, slip);
+      if (verdict.verdict === 'shape') undoSlip(s, slip?.ekf ?? s.witnesses.eldest);
       const errorM = hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {};
       return { status: 'untrusted', ...errorM, ...words(verdict) };
     }
@@ -120,7 +127,11 @@ function judge(
 }
 
 /** The course that the fix would have by now, with the turn since then. */
-function courseNow({ filter, config }: NavState, { courseRad, speedMps = 0 }: NavFix, atUs: number): number | null {
+function courseNow(
+  { filter, config }: NavState,
+  { courseRad, speedMps = 0 }: NavFix,
+  atUs: number,
+): number | null {
   if (courseRad === undefined || speedMps < config.courseUpdateMinSpeedMps || !filter) return null;
   return courseRad + filter.ekf.psi - filter.at(atUs).psi;
 }

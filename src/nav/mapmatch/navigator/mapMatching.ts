@@ -6,7 +6,7 @@ import { type FilterPrior, type MapMatchConfig, ParticleFilter } from '../partic
 import { checkMapStart } from './mapStartCheck';
 import { askMatcher, dropMatcher, isMatching } from './matcher';
 import { correctFromRoads, noteTurn } from './roadUpdates';
-import { type Anchor, type NavRoadGraph, type NavState, recently } from './state';
+import { type Anchor, dropFilter, type NavRoadGraph, type NavState, recently } from './state';
 
 /** Within this distance the car is still at the spot where it was parked or placed. */
 const AT_START_M = 20;
@@ -15,6 +15,8 @@ const OFF_ROAD_RESTART_M = 300;
 const LOST_TURN_SCALE = 2;
 const COARSE_ANCHOR_SIGMA_M = 150;
 const UNSURE_HEADING_RAD = rad(20);
+/** Farther on there are more roads than particles. */
+const SEARCH_M = 800;
 
 /** Gives the navigator other roads, or none. The old particles go with the old roads. */
 export function setRoadGraph(s: NavState, graph: NavRoadGraph | null, config: Partial<MapMatchConfig>): void {
@@ -155,6 +157,7 @@ export function matchOdometry(s: NavState, chunk: OdometryChunk): void {
   const prior = filter && filter.ekf.psiSigma <= UNSURE_HEADING_RAD ? filter : null;
   askMatcher(s, undefined, matcher => {
     matcher.onOdometry(chunk, prior && priorOf(prior.ekf));
+    if (chunk.yawUnknown) noteLostHeading(s);
     if (s.filter && matcher.takeLostTurn()) {
       restartAfterLostTurn(s);
       return;
@@ -169,8 +172,40 @@ export function matchOdometry(s: NavState, chunk: OdometryChunk): void {
 
 function restartAfterLostTurn(s: NavState): void {
   s.stats.lostTurns += 1;
-  if (s.map.restartScale === null) startMapMatch(s, LOST_TURN_SCALE);
-  else s.map.restartScale = Math.max(s.map.restartScale, LOST_TURN_SCALE);
+  if (s.map.restartScale !== null) s.map.restartScale = Math.max(s.map.restartScale, LOST_TURN_SCALE);
+  else if (!searchFromLostHeading(s)) startMapMatch(s, LOST_TURN_SCALE);
+}
+
+/** Keeps the last place where the filter was still sure which way the car faced. */
+function noteLostHeading(s: NavState): void {
+  const { filter, frame, map } = s;
+  if (!filter || !frame || filter.ekf.psiSigma > UNSURE_HEADING_RAD) return;
+  const { east, north, positionSigma: sigma } = filter.ekf;
+  map.headingLostAt = { coord: frame.toCoordinate(east, north), sigma, atM: s.stats.obdDistanceM };
+}
+
+/**
+ * After a turn with the phone in a hand the roads may have taught the filter a wrong heading. When it does not fit the
+ * next turns, the search begins anew on all roads round the place where the heading was lost.
+ */
+function searchFromLostHeading(s: NavState): boolean {
+  const { headingLostAt } = s.map;
+  if (!headingLostAt || !recently(s, headingLostAt.atM, SEARCH_M)) return false;
+  const { coord, sigma, atM } = headingLostAt;
+  s.map.headingLostAt = null;
+  const { lastTUs } = s;
+  dropFilter(s);
+  s.anchor = {
+    coord,
+    sigma,
+    distanceM: s.stats.obdDistanceM - atM,
+    sat: true,
+    speedKnownUs: lastTUs,
+    blind: false,
+  };
+  stopMapMatch(s);
+  startMapMatchAtAnchor(s);
+  return true;
 }
 
 /** A car does not drive so far beside the roads: the matcher has lost it. */
@@ -181,7 +216,9 @@ function watchOffRoad(s: NavState, offRoad: boolean, distanceM: number): void {
     return;
   }
   map.offRoadFromM ??= distanceM;
-  if (distanceM - map.offRoadFromM >= OFF_ROAD_RESTART_M) restartMapMatch(s);
+  if (distanceM - map.offRoadFromM >= OFF_ROAD_RESTART_M && !(s.filter && searchFromLostHeading(s))) {
+    restartMapMatch(s);
+  }
 }
 
 function priorOf({ psi, psiSigma, east, north, positionSigma }: DrEkf): FilterPrior {

@@ -1,10 +1,12 @@
+import type { DrEkf } from '../ekf';
 import { startMapMatch } from './mapMatching';
 import type { NavState } from './state';
 import { TrackedFilter } from './trackedFilter';
-import type { Slip } from './witnesses';
 
-/** Goes back to where the car is by its own instruments, before the fixes led the filter astray. */
-export function undoSlip(s: NavState, { ekf }: Slip): void {
+/** Goes back to where a witness has the car: fixes that don't move as it does have led the filter astray for a while. */
+export function undoSlip(s: NavState, ekf: DrEkf | null): void {
+  if (!ekf) return;
+  s.integrity.onSlipUndone();
   s.filter = new TrackedFilter(ekf);
   if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
   if (s.twin) s.twin = s.filter.clone();

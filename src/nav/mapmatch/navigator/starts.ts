@@ -15,7 +15,7 @@ import {
 import { mapPose } from './mapStartCheck';
 import { askMatcher } from './matcher';
 import type { DriverPosition, InitMethod, NavPose } from './records';
-import { type Anchor, freshSpeed, type NavState } from './state';
+import { type Anchor, dropFilter, freshSpeed, type NavState } from './state';
 import { TrackedFilter } from './trackedFilter';
 
 const START_SPEED_SIGMA_MPS = 0.5;
@@ -196,19 +196,4 @@ export function adoptFrame(s: NavState, frame: LocalFrame): void {
   if (s.frame === frame) return;
   s.frame = frame;
   s.map.graph?.setFrame(frame);
-}
-
-/** What the filter learnt of the car's speed outlives it. */
-function dropFilter(s: NavState): void {
-  if (s.filter) {
-    const { ks, ksVar, so, soVar } = s.filter.ekf.params();
-    s.speedScale = { ks, ksVar, so, soVar };
-  }
-  s.filter = null;
-  s.twin = null;
-  s.parked.stopped = null;
-  s.storedPose.unverifiedFromM = null;
-  s.storedPose.offRoadAtM = null;
-  s.alignPoints = [];
-  s.rejectedSat = 0;
 }

@@ -140,6 +140,8 @@ export interface MapState {
   /** While the matcher restarts round the filter: how many of the filter's sigmas it starts with. */
   restartScale: number | null;
   offRoadFromM: number | null;
+  /** Where the heading was last known before a hand took the phone, and the odometer there. */
+  headingLostAt: { coord: LatLon; sigma: number; atM: number } | null;
 
   // Finding the heading from the roads, while there is no filter
   trackingFromM: number | null;
@@ -225,6 +227,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
       listening: false,
       restartScale: null,
       offRoadFromM: null,
+      headingLostAt: null,
       trackingFromM: null,
       nextStartCheckM: 0,
       startDue: false,
@@ -279,4 +282,19 @@ export function restsOnStoredPose(s: NavState): boolean {
 /** rad per √s, of the turn rate in use. */
 export function gyroNoise({ wheelYaw, config, ekfConfig }: NavState): number {
   return wheelYaw ? config.wheelYawNoise : ekfConfig.gyroNoise;
+}
+
+/** What the filter learnt of the car's speed outlives it. */
+export function dropFilter(s: NavState): void {
+  if (s.filter) {
+    const { ks, ksVar, so, soVar } = s.filter.ekf.params();
+    s.speedScale = { ks, ksVar, so, soVar };
+  }
+  s.filter = null;
+  s.twin = null;
+  s.parked.stopped = null;
+  s.storedPose.unverifiedFromM = null;
+  s.storedPose.offRoadAtM = null;
+  s.alignPoints = [];
+  s.rejectedSat = 0;
 }

@@ -19,9 +19,11 @@ export const DEFAULT_WITNESS_CONFIG = {
   // How well witnesses keep to true fixes is tested once each, at this age, …
   provenUs: 30_000_000,
   /** … and so many have to be tested before any is heard. */
-  provenFirst: 2,
+  provenFirst: 1,
   /** The middle one of the latest so many tells by how much their covariance has to grow. */
   provenKept: 7,
+  /** With more than that none takes the place of the filter unless it refutes the fixes itself. */
+  reliableInflation: 4,
   /** What their covariance leaves out, as a share of the way driven: uneven tyres, rounded speeds, a drifting gyro. */
   driftShare: 0.01,
   /** Squared offset, in units of its variance, that refutes a fix. */
@@ -148,7 +150,8 @@ export class Witnesses {
   }
 
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
-  predict({ dtS, yawRate, standing }: Step, gyroNoise: number): void {
+  predict({ tUs, dtS, yawRate, standing }: Step, gyroNoise: number): void {
+    if (this.list.length > 0 && tUs - this.list[0].sinceUs >= this.config.untilUs) this.list.shift();
     if (this.list.length === 0) return;
     if (dtS > LONGEST_STEP_S) {
       this.clear();
@@ -179,6 +182,12 @@ export class Witnesses {
     for (const { ekf } of this.list) apply(ekf);
   }
 
+  /** The one that has taken no fix for longest, unless witnesses have been far off. */
+  get eldest(): DrEkf | null {
+    this.moveOn();
+    return this.inflation <= this.config.reliableInflation ? (this.list[0]?.ekf ?? null) : null;
+  }
+
   /** Hears all witnesses on a fix. The oldest one that refutes the fixes for long enough has the word. */
   hear(
     { tUs, e, n, sigmaM, lagS, courseRad }: LateFix,
@@ -188,9 +197,7 @@ export class Witnesses {
     const gate = this.inflation * (offRoads ? this.config.offRoadGate : this.config.gate);
     const floorM = offRoads ? this.config.offRoadFloorM : this.config.floorM;
     this.moveOn();
-    this.list = this.list.filter(
-      ({ sinceUs, ekf }) => tUs - sinceUs < this.config.untilUs && ekf.psiSigma < headingSigmaRad,
-    );
+    this.list = this.list.filter(({ ekf }) => ekf.psiSigma < headingSigmaRad);
     let slip: Slip | null = null;
     for (const witness of this.list) {
       const { ekf, sinceUs, fromM } = witness;
@@ -228,7 +235,7 @@ export class Witnesses {
   private get inflation(): number {
     const { record } = this;
     if (record.length < this.config.provenFirst) return Number.POSITIVE_INFINITY;
-    const middle = record.toSorted((a, b) => a - b)[record.length >> 1];
+    const middle = record.toSorted((a, b) => a - b)[(record.length - 1) >> 1];
     return Math.max(1, middle / MEDIAN_NIS);
   }
 
