@@ -63,7 +63,9 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
     verdict = judge(s, fix, atUs, { hypotheses, slip, ...(distrusts && streamOf(s, { e, n, atUs })) });
     if (s.integrity.distrusts !== distrusts) s.map.fixFit = new RoadFit();
     if (verdict.verdict !== 'ok') {
-      if (verdict.verdict === 'shape') undoSlip(s, slip?.ekf ?? s.witnesses.eldest);
+      const witness =
+        slip?.ekf ?? (verdict.verdict === 'shape' && s.filter && s.witnesses.against(s.filter.ekf));
+      if (witness) undoSlip(s, witness);
       const errorM = hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {};
       return { status: 'untrusted', ...errorM, ...words(verdict) };
     }

@@ -1,5 +1,6 @@
 import type { NavFix } from '../inputs';
 import type { ParticleFilter } from '../particleFilter';
+import type { RoadSearch } from '../particles/queries';
 import { askMatcher } from './matcher';
 import type { NavState } from './state';
 
@@ -8,8 +9,9 @@ const rad = (deg: number) => (deg * Math.PI) / 180;
 /** Neighbouring fixes say the same, so only one in so many metres counts. */
 const SPACING_M = 20;
 const KEPT = 45;
-/** Half a wide street, and the errors of fix and map. */
-const ON_ROAD = { radiusM: 15, toleranceRad: rad(30) };
+/** Half a street, and the error of the map; the fix's own radius comes on top. */
+const BESIDE_M = 9;
+const SAME_WAY_RAD = rad(30);
 /** Without any road so near, the map has nothing to say of this place. */
 const MAPPED_M = 250;
 
@@ -20,12 +22,14 @@ export class RoadFit {
   private notedM = Number.NEGATIVE_INFINITY;
 
   /** Fixes that a spoofer holds beside the car move just as it does, but through houses. */
-  note(s: NavState, { courseRad }: NavFix, { e, n }: { e: number; n: number }): void {
+  note(s: NavState, { courseRad, hAccM }: NavFix, { e, n }: { e: number; n: number }): void {
     const headingRad = courseRad ?? s.filter?.ekf.psi;
     const { obdDistanceM } = s.stats;
     if (headingRad === undefined || obdDistanceM - this.notedM < SPACING_M) return;
     this.notedM = obdDistanceM;
-    const onRoad = askMatcher(s, null, matcher => isOnRoad(matcher, { e, n, headingRad }));
+    const onRoad = askMatcher(s, null, matcher =>
+      isOnRoad(matcher, { e, n, headingRad, radiusM: BESIDE_M + hAccM, toleranceRad: SAME_WAY_RAD }),
+    );
     if (onRoad === null) return;
     this.onRoad.push(onRoad);
     if (this.onRoad.length > KEPT) this.onRoad.shift();
@@ -44,8 +48,7 @@ export class RoadFit {
 }
 
 /** Null where there is no map. */
-function isOnRoad(matcher: ParticleFilter, at: { e: number; n: number; headingRad: number }): boolean | null {
-  if (matcher.nearestRoad({ ...at, ...ON_ROAD }, null)) return true;
-  const { nearestM } = matcher.roadsAround({ ...at, ...ON_ROAD, radiusM: MAPPED_M });
-  return nearestM <= MAPPED_M ? false : null;
+function isOnRoad(matcher: ParticleFilter, where: RoadSearch): boolean | null {
+  if (matcher.nearestRoad(where)) return true;
+  return matcher.roadsAround({ ...where, radiusM: MAPPED_M }).nearestM <= MAPPED_M ? false : null;
 }

@@ -3,9 +3,8 @@ import { startMapMatch } from './mapMatching';
 import type { NavState } from './state';
 import { TrackedFilter } from './trackedFilter';
 
-/** Goes back to where a witness has the car: fixes that don't move as it does have led the filter astray for a while. */
-export function undoSlip(s: NavState, ekf: DrEkf | null): void {
-  if (!ekf) return;
+/** Goes back to where a witness has the car, before the fixes led the filter astray. */
+export function undoSlip(s: NavState, ekf: DrEkf): void {
   s.integrity.onSlipUndone();
   s.filter = new TrackedFilter(ekf);
   if (s.lastTUs !== null) s.filter.remember(s.lastTUs);

@@ -22,8 +22,6 @@ export const DEFAULT_WITNESS_CONFIG = {
   provenFirst: 1,
   /** The middle one of the latest so many tells by how much their covariance has to grow. */
   provenKept: 7,
-  /** With more than that none takes the place of the filter unless it refutes the fixes itself. */
-  reliableInflation: 4,
   /** What their covariance leaves out, as a share of the way driven: uneven tyres, rounded speeds, a drifting gyro. */
   driftShare: 0.01,
   /** Squared offset, in units of its variance, that refutes a fix. */
@@ -182,10 +180,16 @@ export class Witnesses {
     for (const { ekf } of this.list) apply(ekf);
   }
 
-  /** The one that has taken no fix for longest, unless witnesses have been far off. */
-  get eldest(): DrEkf | null {
+  /** The eldest witness that has the car elsewhere than the filter does. */
+  against(filter: DrEkf): DrEkf | null {
     this.moveOn();
-    return this.inflation <= this.config.reliableInflation ? (this.list[0]?.ekf ?? null) : null;
+    const gate = this.inflation * this.config.gate;
+    const elsewhere = ({ ekf }: Witness) => {
+      const dE = filter.east - ekf.east;
+      const dN = filter.north - ekf.north;
+      return !ekf.updatePosition(dE, dN, filter.positionSigma, gate, false).accepted;
+    };
+    return this.list.find(elsewhere)?.ekf ?? null;
   }
 
   /** Hears all witnesses on a fix. The oldest one that refutes the fixes for long enough has the word. */
