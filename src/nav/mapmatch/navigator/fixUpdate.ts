@@ -6,7 +6,7 @@ import { clearDoubt, noteCoarseFix, type Relocation } from './doubt';
 import { startMapMatch } from './mapMatching';
 import type { FixOutcome } from './records';
 import { resetTo } from './starts';
-import { type NavState, recently, restsOnStoredPose, sinceTrustedM } from './state';
+import { freshSpeed, type NavState, recently, restsOnStoredPose, sinceTrustedM } from './state';
 import type { TrackedFilter } from './trackedFilter';
 
 const DEFAULT_SPEED_SIGMA_MPS = 0.5;
@@ -74,14 +74,16 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
     s.map.headingLostAt = null;
     if (!held) {
       correctMotion(s, filter, located);
-      s.witnesses.call(ekf, {
-        tUs: fix.tUs,
-        startedUs: s.started!.tUs,
-        distanceM: s.stats.obdDistanceM,
-      });
+      callWitness(s, located);
     }
   }
   return outcome;
+}
+
+function callWitness(s: NavState, { fix: { tUs }, sigma: sigmaM }: LocatedFix): void {
+  if (!freshSpeed(s, tUs)) return;
+  const { started, stats, witnesses, filter } = s;
+  witnesses.call(filter!.ekf, { tUs, sigmaM, startedUs: started!.tUs, distanceM: stats.obdDistanceM });
 }
 
 /** A car that rests where it was parked is not moved by fixes; they are only tested. */

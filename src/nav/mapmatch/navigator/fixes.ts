@@ -17,7 +17,7 @@ import type { FixOutcome } from './records';
 import { RoadFit } from './roadFit';
 import { undoSlip } from './slips';
 import { adoptFrame, newAnchor, placementAt, startFilter } from './starts';
-import { gnssLagS, heldYaw, type NavState } from './state';
+import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
 
 /** The dead reckoning follows the car while readings come, or for a moment after a start from a stored pose. */
 const FOLLOWS_READINGS_US = 10_000_000;
@@ -189,7 +189,14 @@ function followsCar(s: NavState): boolean {
 function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
   const { fix, sat, e, n, sigma } = located;
   const { anchor } = s;
-  if (!anchor || anchor.blind || SQRT_68 * sigma < SQRT_68 * anchor.sigma + anchor.distanceM) {
+  // How far a silent car has come since, only the next fix tells.
+  const unknownSince = sat && !freshSpeed(s, fix.tUs);
+  if (
+    !anchor ||
+    anchor.blind ||
+    unknownSince ||
+    SQRT_68 * sigma < SQRT_68 * anchor.sigma + anchor.distanceM
+  ) {
     s.anchor = newAnchor(s, fix, sigma, sat);
   }
   const then = s.relHistory.at(located.atUs) ?? s.rel;

@@ -19,8 +19,6 @@ import { type Anchor, dropFilter, freshSpeed, type NavState } from './state';
 import { TrackedFilter } from './trackedFilter';
 
 const START_SPEED_SIGMA_MPS = 0.5;
-/** A fix tells the speed of a moment ago. */
-const FIX_SPEED_SIGMA_MPS = 2;
 
 /** A place with a heading, on the relative track or in the frame. */
 interface Pose {
@@ -59,7 +57,6 @@ export function startFilter(
   const { method, posSigma, psiSigma, fix } = start;
   const [e, n] = rotate(theta, s.rel.e, s.rel.n);
   const reading = s.lastTUs === null ? null : freshSpeed(s, s.lastTUs);
-  const byFix = !reading && fix?.speedMps !== undefined;
   const ekf = new DrEkf(
     {
       east: e + tE,
@@ -68,7 +65,7 @@ export function startFilter(
       speed: reading?.speedMps ?? fix?.speedMps ?? 0,
       posSigma,
       psiSigma,
-      speedSigma: byFix ? FIX_SPEED_SIGMA_MPS : START_SPEED_SIGMA_MPS,
+      speedSigma: START_SPEED_SIGMA_MPS,
       params: { bw: s.rel.bias, ...s.speedScale },
     },
     s.config.ekf,

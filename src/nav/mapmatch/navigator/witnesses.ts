@@ -55,13 +55,14 @@ const MEDIAN_NIS = 2 * Math.LN2;
 
 /** Share of a course's news that is believed at once. */
 const COURSE_GAIN = 0.3;
-/** Over a longer gap nobody knows how the car moved. */
+/** In a longer gap anything may have happened. */
 const LONGEST_STEP_S = 3;
 
 interface Witness {
   ekf: DrEkf;
   sinceUs: number;
   fromM: number;
+  fromSigmaM: number;
   /** By how much the courses of the fixes turn away from its heading, … */
   turnedRad: number;
   /** … and where the car's speed would have brought it along those. */
@@ -80,6 +81,8 @@ interface Call {
   startedUs: number;
   /** The odometer. */
   distanceM: number;
+  /** Of the fixes that hold the filter, which share most of their error. */
+  sigmaM: number;
 }
 
 /** A fix in the navigator's frame, which shows where the car was `lagS` before. */
@@ -128,7 +131,7 @@ export class Witnesses {
   }
 
   /** Calls a new witness when it is time. `ekf` is the filter right after a fix. */
-  call(ekf: DrEkf, { tUs, startedUs, distanceM }: Call): void {
+  call(ekf: DrEkf, { tUs, startedUs, distanceM, sigmaM }: Call): void {
     const { settledHeadingSigmaRad, settleUs, everyUs } = this.config;
     if (ekf.psiSigma > settledHeadingSigmaRad) this.unsureUs = tUs;
     if (tUs - Math.max(startedUs, this.unsureUs) < settleUs || tUs - this.lastCalledUs < everyUs) return;
@@ -138,6 +141,7 @@ export class Witnesses {
       ekf: ekf.clone(),
       sinceUs: tUs,
       fromM: distanceM,
+      fromSigmaM: sigmaM,
       turnedRad: 0,
       e: ekf.east,
       n: ekf.north,
@@ -148,10 +152,11 @@ export class Witnesses {
   }
 
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
-  predict({ tUs, dtS, yawRate, standing }: Step, gyroNoise: number): void {
+  predict({ tUs, dtS, yawRate, speedKnown, standing }: Step, gyroNoise: number): void {
     if (this.list.length > 0 && tUs - this.list[0].sinceUs >= this.config.untilUs) this.list.shift();
     if (this.list.length === 0) return;
-    if (dtS > LONGEST_STEP_S) {
+    // Without the car's speed they would only guess.
+    if (dtS > LONGEST_STEP_S || !speedKnown) {
       this.clear();
       return;
     }
@@ -204,7 +209,7 @@ export class Witnesses {
     this.list = this.list.filter(({ ekf }) => ekf.psiSigma < headingSigmaRad);
     let slip: Slip | null = null;
     for (const witness of this.list) {
-      const { ekf, sinceUs, fromM } = witness;
+      const { ekf, sinceUs, fromM, fromSigmaM } = witness;
       if (courseRad !== null) {
         witness.turnedRad += COURSE_GAIN * wrapAngle(courseRad - ekf.psi - witness.turnedRad);
       }
@@ -212,7 +217,7 @@ export class Witnesses {
       const dE = e + leadM * sin(ekf.psi) - ekf.east;
       const dN = n + leadM * cos(ekf.psi) - ekf.north;
       const slippedM = hypot(dE, dN);
-      const sigma = hypot(sigmaM, driftShare * (distanceM - fromM));
+      const sigma = hypot(hypot(sigmaM, fromSigmaM), driftShare * (distanceM - fromM));
       const { accepted, nis } = ekf.updatePosition(dE, dN, sigma, gate, false);
       if (!witness.proven && tUs - sinceUs >= this.config.provenUs) {
         witness.proven = true;
