@@ -41,9 +41,11 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   verifyTests: 3,
   /** Where there is a map, so many of its fixes must lie on roads that run their way. */
   verifyRoadShare: 0.75,
-  /** Elsewhere it must keep its place beside the dead reckoning to this, and to some sigmas of that. */
+  /** Elsewhere it must keep its place beside the dead reckoning to this, and to some sigmas of that, … */
   verifySlipM: 30,
   verifySlipSigmas: 3,
+  /** … until so much was driven: a dead reckoning with a wrong heading must not shut out the truth for ever. */
+  verifySlipUntilM: 5000,
 
   /** Fixes that slipped away from the car are back on a sure dead reckoning only within this many sigmas. */
   slipBackSigmas: 2,

@@ -54,6 +54,8 @@ export interface IntegrityVerdict {
 interface Episode {
   kind: 'far' | 'spoof';
   sinceUs: number;
+  /** The odometer at its beginning. */
+  fromM: number;
   /** The dead reckoning was confirmed by satellites right before. */
   drConfirmed: boolean;
   refusedSegment: number;
@@ -199,6 +201,7 @@ export class GnssIntegrity {
     this.episode = {
       kind: 'far',
       sinceUs: seen.tUs,
+      fromM: distanceM,
       drConfirmed: false,
       refusedSegment: NO_SEGMENT,
       streak: null,
@@ -230,7 +233,7 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
-    if (this.slipsFurther(episode.verify, context)) episode.verify = { fromM: seen.distanceM, tests: 0 };
+    if (this.slipsFurther(episode, context)) episode.verify = { fromM: seen.distanceM, tests: 0 };
     episode.verify.offset ??= context.offset;
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
@@ -273,9 +276,10 @@ export class GnssIntegrity {
   }
 
   /** A spoofer who drags on moves nearly like the car, but never stays beside it. */
-  private slipsFurther({ offset: first }: Verification, { offset: now }: IntegrityContext): boolean {
-    if (!first || !now) return false;
-    const { verifySlipM, verifySlipSigmas } = this.config;
+  private slipsFurther({ fromM, verify }: Episode, { offset: now, distanceM }: IntegrityContext): boolean {
+    const { offset: first } = verify;
+    const { verifySlipM, verifySlipSigmas, verifySlipUntilM } = this.config;
+    if (!first || !now || distanceM - fromM > verifySlipUntilM) return false;
     const allowedM = verifySlipM + verifySlipSigmas * Math.max(now.sigmaM, first.sigmaM);
     return hypot(now.e - first.e, now.n - first.n) > allowedM;
   }
@@ -301,6 +305,7 @@ export class GnssIntegrity {
       this.episode = {
         kind: 'spoof',
         sinceUs: episode?.sinceUs ?? seen.tUs,
+        fromM: episode?.fromM ?? seen.distanceM,
         drConfirmed: !episode && this.lastOnDr,
         refusedSegment: seen.segment,
         streak: null,

@@ -16,10 +16,8 @@ export const DEFAULT_WITNESS_CONFIG = {
   settledHeadingSigmaRad: 0.05,
   /** Who is less sure of the car's heading has nothing to say, as after a hand has turned the phone. */
   headingSigmaRad: 0.1,
-  // How well witnesses keep to true fixes is tested once each, at this age, …
+  /** How well witnesses keep to true fixes is tested once each, at this age. Before the first test none is heard. */
   provenUs: 30_000_000,
-  /** … and so many have to be tested before any is heard. */
-  provenFirst: 1,
   /** The middle one of the latest so many tells by how much their covariance has to grow. */
   provenKept: 7,
   /** What their covariance leaves out, as a share of the way driven: uneven tyres, rounded speeds, a drifting gyro. */
@@ -243,7 +241,7 @@ export class Witnesses {
    */
   private get inflation(): number {
     const { record } = this;
-    if (record.length < this.config.provenFirst) return Number.POSITIVE_INFINITY;
+    if (record.length === 0) return Number.POSITIVE_INFINITY;
     const middle = record.toSorted((a, b) => a - b)[(record.length - 1) >> 1];
     return Math.max(1, middle / MEDIAN_NIS);
   }
