@@ -4,34 +4,20 @@ import { haversineM } from '../../geo/geodesy';
 import { hypot } from '../../geo/portableMath';
 import { alignHeading } from '../align';
 import type { NavFix } from '../inputs';
-import type { DrHypothesis, IntegrityContext, IntegrityVerdict } from '../integrity/judge';
+import type { IntegrityVerdict } from '../integrity/judge';
 import { isSatelliteFix } from '../integrity/satellite';
 import { advance } from './advance';
 import { SQRT_68 } from './config';
 import { type LocatedFix, updateFilter } from './fixUpdate';
 import type { Motion } from './history';
+import { judgeFix } from './judging';
 import { flushOdometry, matchFix } from './mapMatching';
-import { askMatcher } from './matcher';
 import { isHeldParked } from './parked';
 import type { FixOutcome } from './records';
-import { RoadFit } from './roadFit';
-import { undoSlip } from './slips';
 import { adoptFrame, newAnchor, placementAt, startFilter } from './starts';
 import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
 
-/** The dead reckoning follows the car while readings come, or for a moment after a start from a stored pose. */
-const FOLLOWS_READINGS_US = 10_000_000;
-const FOLLOWS_POSE_US = 30_000_000;
-
-/** Lighter clusters are noise of the map matcher. */
-const MIN_CLUSTER_WEIGHT = 0.05;
-const MIN_CLUSTER_SIGMA_M = 5;
-
 const MIN_COURSE_SIGMA_RAD = (3 * Math.PI) / 180;
-
-/** When half of so many fixes lay beside the roads, less is needed to disbelieve them. */
-const OFF_ROADS_FIXES = 12;
-const OFF_ROADS_SHARE = 0.5;
 
 /** Takes a satellite, Wi-Fi or cell fix, and tells what became of it. */
 export function onFix(s: NavState, reported: NavFix): FixOutcome {
@@ -47,28 +33,9 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
   const atUs = fix.tUs - lagS * 1_000_000;
   let verdict: IntegrityVerdict | null = null;
   if (sat) {
-    const hypotheses = hypothesesFor(s, { e, n, atUs });
-    const { distrusts } = s.integrity;
-    s.map.fixFit.note(s, fix, { e, n });
-    const late = {
-      tUs: fix.tUs,
-      e,
-      n,
-      sigmaM: fix.hAccM / SQRT_68,
-      lagS,
-      courseRad: courseNow(s, fix, atUs),
-    };
-    const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
-    const slip = s.witnesses.hear(late, { distanceM: s.stats.obdDistanceM, offRoads });
-    verdict = judge(s, fix, atUs, { hypotheses, slip, ...(distrusts && streamOf(s, { e, n, atUs })) });
-    if (s.integrity.distrusts !== distrusts) s.map.fixFit = new RoadFit();
-    if (verdict.verdict !== 'ok') {
-      const witness =
-        slip?.ekf ?? (verdict.verdict === 'shape' && s.filter && s.witnesses.against(s.filter.ekf));
-      if (witness) undoSlip(s, witness);
-      const errorM = hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {};
-      return { status: 'untrusted', ...errorM, ...words(verdict) };
-    }
+    const judged = judgeFix(s, fix, { e, n, atUs, lagS });
+    verdict = judged.verdict;
+    if (verdict.verdict !== 'ok') return { status: 'untrusted', ...judged.where, ...words(verdict) };
   } else {
     s.integrity.onCoarse(fix);
   }
@@ -113,76 +80,10 @@ function isUsable(s: NavState, fix: NavFix, sat: boolean): boolean {
   return insideUkraine(fix) && !repeated;
 }
 
-function judge(
-  s: NavState,
-  fix: NavFix,
-  atUs: number,
-  seen: Pick<IntegrityContext, 'hypotheses' | 'slip' | 'roadShare' | 'offset'>,
-): IntegrityVerdict {
-  const { e, n } = s.relHistory.at(atUs) ?? s.rel;
-  return s.integrity.check(fix, {
-    distanceM: s.stats.obdDistanceM,
-    unknownSpeedS: s.stats.unknownSpeedS,
-    track: s.trackBroken ? null : { e, n, epoch: s.trackEpoch },
-    ...seen,
-  });
-}
-
-/** The course that the fix would have by now, with the turn since then. */
-function courseNow(
-  { filter, config }: NavState,
-  { courseRad, speedMps = 0 }: NavFix,
-  atUs: number,
-): number | null {
-  if (courseRad === undefined || speedMps < config.courseUpdateMinSpeedMps || !filter) return null;
-  return courseRad + filter.ekf.psi - filter.at(atUs).psi;
-}
-
-/** What tells a stream of distrusted fixes that is true from one that only moves like the car. */
-function streamOf(
-  s: NavState,
-  { e, n, atUs }: { e: number; n: number; atUs: number },
-): Pick<IntegrityContext, 'roadShare' | 'offset'> {
-  const roadShare = s.map.fixFit.wholeShare;
-  if (roadShare !== null || !s.filter) return { roadShare };
-  const then = s.filter.at(atUs);
-  return { offset: { e: e - then.e, n: n - then.n, sigmaM: s.filter.ekf.positionSigma } };
-}
-
 function words(verdict: IntegrityVerdict | null): Pick<FixOutcome, 'integrity' | 'integrityDetail'> {
   if (!verdict) return {};
   const { verdict: integrity, detail } = verdict;
   return detail === undefined ? { integrity } : { integrity, integrityDetail: detail };
-}
-
-/** Every place where the car may be by its own motion, as seen from the fix. */
-function hypothesesFor(
-  s: NavState,
-  fix: { e: number; n: number; atUs: number },
-): readonly DrHypothesis[] | null {
-  if (!followsCar(s)) return null;
-  const from = (e: number, n: number) => hypot(fix.e - e, fix.n - n);
-  const hypotheses: DrHypothesis[] = [];
-  if (s.filter) {
-    const then = s.filter.at(fix.atUs);
-    hypotheses.push({ distanceM: from(then.e, then.n), sigmaM: s.filter.ekf.positionSigma });
-  } else if (s.anchor && s.frame) {
-    const [e, n] = s.frame.toEnu(s.anchor.coord);
-    hypotheses.push({ distanceM: from(e, n), sigmaM: s.anchor.sigma + s.anchor.distanceM });
-  }
-  const clusters = askMatcher(s, [], matcher => (matcher.isActive ? matcher.output().clusters : []));
-  for (const { e, n, weight, spreadM } of clusters) {
-    if (weight < MIN_CLUSTER_WEIGHT) continue;
-    hypotheses.push({ distanceM: from(e, n), sigmaM: Math.max(spreadM, MIN_CLUSTER_SIGMA_M) });
-  }
-  return hypotheses.length > 0 ? hypotheses : null;
-}
-
-function followsCar(s: NavState): boolean {
-  const nowUs = s.lastTUs ?? 0;
-  if (s.lastSpeed) return nowUs - s.lastSpeed.tUs < FOLLOWS_READINGS_US;
-  if (!s.filter || s.started?.method !== 'pose' || s.firstTUs === null) return false;
-  return nowUs - s.firstTUs < FOLLOWS_POSE_US;
 }
 
 /** Without a heading yet: keeps the best fix as anchor, and starts the filter as soon as fixes tell the heading. */

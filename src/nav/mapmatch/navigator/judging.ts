@@ -1,0 +1,151 @@
+import { hypot } from '../../geo/portableMath';
+import type { DrEkf } from '../ekf';
+import type { NavFix } from '../inputs';
+import type { DrHypothesis, IntegrityContext, IntegrityVerdict } from '../integrity/judge';
+import type { ParticleFilter } from '../particleFilter';
+import type { RoadSearch } from '../particles/queries';
+import { SQRT_68 } from './config';
+import { startMapMatch } from './mapMatching';
+import { askMatcher } from './matcher';
+import type { FixOutcome } from './records';
+import { RoadFit } from './roadFit';
+import type { NavState } from './state';
+import { TrackedFilter } from './trackedFilter';
+import type { Slip } from './witnesses';
+
+/** The dead reckoning follows the car while readings come, or for a moment after a start from a stored pose. */
+const FOLLOWS_READINGS_US = 10_000_000;
+const FOLLOWS_POSE_US = 30_000_000;
+
+/** Lighter clusters are noise of the map matcher. */
+const MIN_CLUSTER_WEIGHT = 0.05;
+const MIN_CLUSTER_SIGMA_M = 5;
+
+/** When half of so many fixes lay beside the roads, less is needed to disbelieve them. */
+const OFF_ROADS_FIXES = 12;
+const OFF_ROADS_SHARE = 0.5;
+
+/** Half a street, and the error of the map; the fix's own radius comes on top. */
+const BESIDE_ROAD_M = 9;
+const SAME_WAY_RAD = Math.PI / 6;
+/** Without any road so near, the map has nothing to say of this place. */
+const MAPPED_M = 250;
+
+/** A fix in the navigator's frame, and the time that it describes. */
+interface Place {
+  e: number;
+  n: number;
+  atUs: number;
+  lagS: number;
+}
+
+interface Judgement {
+  verdict: IntegrityVerdict;
+  /** How far from the nearest place where the car may be. */
+  where: Pick<FixOutcome, 'errorM'>;
+}
+
+/** Whether a satellite fix may be used, by all that the car knows of its own motion and of the roads. */
+export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
+  const { integrity, map } = s;
+  const hypotheses = hypothesesFor(s, place);
+  map.fixFit.note(s.stats.obdDistanceM, () => isOnRoad(s, fix, place));
+  const slip = hearWitnesses(s, fix, place);
+  const { distrusts } = integrity;
+  const { e, n } = s.relHistory.at(place.atUs) ?? s.rel;
+  const verdict = integrity.check(fix, {
+    distanceM: s.stats.obdDistanceM,
+    unknownSpeedS: s.stats.unknownSpeedS,
+    track: s.trackBroken ? null : { e, n, epoch: s.trackEpoch },
+    hypotheses,
+    slip,
+    ...(distrusts && streamOf(s, place)),
+  });
+  if (integrity.distrusts !== distrusts) map.fixFit = new RoadFit();
+  if (verdict.verdict === 'shape') {
+    const witness = slip?.ekf ?? (s.filter && s.witnesses.against(s.filter.ekf));
+    if (witness) goBackTo(s, witness);
+  }
+  return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
+}
+
+/** Every place where the car may be by its own motion, as seen from the fix. */
+function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null {
+  if (!followsCar(s)) return null;
+  const from = (e: number, n: number) => hypot(fix.e - e, fix.n - n);
+  const hypotheses: DrHypothesis[] = [];
+  if (s.filter) {
+    const then = s.filter.at(fix.atUs);
+    hypotheses.push({ distanceM: from(then.e, then.n), sigmaM: s.filter.ekf.positionSigma });
+  } else if (s.anchor && s.frame) {
+    const [e, n] = s.frame.toEnu(s.anchor.coord);
+    hypotheses.push({ distanceM: from(e, n), sigmaM: s.anchor.sigma + s.anchor.distanceM });
+  }
+  const clusters = askMatcher(s, [], matcher => (matcher.isActive ? matcher.output().clusters : []));
+  for (const { e, n, weight, spreadM } of clusters) {
+    if (weight < MIN_CLUSTER_WEIGHT) continue;
+    hypotheses.push({ distanceM: from(e, n), sigmaM: Math.max(spreadM, MIN_CLUSTER_SIGMA_M) });
+  }
+  return hypotheses.length > 0 ? hypotheses : null;
+}
+
+function followsCar(s: NavState): boolean {
+  const nowUs = s.lastTUs ?? 0;
+  if (s.lastSpeed) return nowUs - s.lastSpeed.tUs < FOLLOWS_READINGS_US;
+  if (!s.filter || s.started?.method !== 'pose' || s.firstTUs === null) return false;
+  return nowUs - s.firstTUs < FOLLOWS_POSE_US;
+}
+
+function hearWitnesses(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place): Slip | null {
+  const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
+  const late = { tUs: fix.tUs, e, n, sigmaM: fix.hAccM / SQRT_68, lagS, courseRad: courseNow(s, fix, atUs) };
+  return s.witnesses.hear(late, { distanceM: s.stats.obdDistanceM, offRoads });
+}
+
+/** The course that the fix would have by now, with the turn since then. */
+function courseNow(
+  { filter, config }: NavState,
+  { courseRad, speedMps = 0 }: NavFix,
+  atUs: number,
+): number | null {
+  if (courseRad === undefined || speedMps < config.courseUpdateMinSpeedMps || !filter) return null;
+  return courseRad + filter.ekf.psi - filter.at(atUs).psi;
+}
+
+/** Puts the filter back to where a witness has the car, before the fixes led it astray. */
+function goBackTo(s: NavState, witness: DrEkf): void {
+  s.integrity.onSlipUndone();
+  s.filter = new TrackedFilter(witness);
+  if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
+  if (s.twin) s.twin = s.filter.clone();
+  s.anchor = null;
+  s.alignPoints = [];
+  s.rejectedSat = 0;
+  s.witnesses.clear();
+  s.stats.slips += 1;
+  startMapMatch(s);
+}
+
+/** What tells a stream of distrusted fixes that is true from one that only moves like the car. */
+function streamOf(s: NavState, { e, n, atUs }: Place): Pick<IntegrityContext, 'roadShare' | 'offset'> {
+  const roadShare = s.map.fixFit.wholeShare;
+  if (roadShare !== null || !s.filter) return { roadShare };
+  const then = s.filter.at(atUs);
+  return { offset: { e: e - then.e, n: n - then.n, sigmaM: s.filter.ekf.positionSigma } };
+}
+
+/** Whether a fix lies on a road that runs its way; null where there is no map. */
+function isOnRoad(s: NavState, { courseRad, hAccM }: NavFix, { e, n }: Place): boolean | null {
+  const headingRad = courseRad ?? s.filter?.ekf.psi;
+  if (headingRad === undefined) return null;
+  const where = { e, n, headingRad, radiusM: BESIDE_ROAD_M + hAccM, toleranceRad: SAME_WAY_RAD };
+  return askMatcher(
+    s,
+    null,
+    matcher => matcher.nearestRoad(where) !== null || (isMapped(matcher, where) ? false : null),
+  );
+}
+
+function isMapped(matcher: ParticleFilter, where: RoadSearch): boolean {
+  return matcher.roadsAround({ ...where, radiusM: MAPPED_M }).nearestM <= MAPPED_M;
+}
