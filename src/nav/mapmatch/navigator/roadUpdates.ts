@@ -11,6 +11,12 @@ const SAME_WAY_RAD = Math.PI / 4;
 const STRUNG_OUT_M = 500;
 /** Beyond this sigma the heading may be anything, as after a turn with the phone in a hand. */
 const LOST_HEADING_RAD = Math.PI / 6;
+/**
+ * So far after that the roads have had their say. Without a heading to hold them together the guesses never gather as
+ * closely as otherwise, so this share of them is enough.
+ */
+const LOST_SETTLED_M = 300;
+const LOST_SHARE = 0.8;
 /** A variance that says nothing, m². */
 const UNKNOWN_VAR = 1e8;
 
@@ -44,7 +50,7 @@ function updateHeading(s: NavState, matcher: ParticleFilter, distanceM: number):
   const { intervalM, sigmaRad, minShare, ...straightness } = s.roadHeading;
   const { e, n } = heaviest;
   const road = matcher.roadHeading({ e, n, radiusM: matcher.config.clusterRadiusM, ...straightness });
-  if (!road || road.share < minShare) return;
+  if (!road || road.share < (hasLostHeading(s) ? LOST_SHARE : minShare)) return;
 
   s.map.nextRoadHeadingM = distanceM + intervalM;
   const { ekf } = s.filter!;
@@ -111,12 +117,19 @@ function roadCovariance(
   ];
 }
 
+function hasLostHeading({ filter, map, stats }: NavState): boolean {
+  if (!filter || !map.headingLostAt || filter.ekf.psiSigma <= LOST_HEADING_RAD) return false;
+  return stats.obdDistanceM - map.headingLostAt.atM >= LOST_SETTLED_M;
+}
+
 /** The car's place when it is known which road it drives and which way, though perhaps not how far along. */
-function oneWayAlong({ map }: NavState, matcher: ParticleFilter, distanceM: number): RoadPose | null {
+function oneWayAlong(s: NavState, matcher: ParticleFilter, distanceM: number): RoadPose | null {
+  const { map } = s;
   const { state, clusters } = matcher.output();
   const [heaviest] = clusters;
   if (!heaviest) return null;
   if (state === 'tracking') return heaviest;
+  if (state === 'multimodal' && heaviest.weight >= LOST_SHARE && hasLostHeading(s)) return heaviest;
   if (state !== 'multimodal' || distanceM - map.lastTurnM < STRUNG_OUT_M) return null;
 
   const sameWay = clusters.filter(
