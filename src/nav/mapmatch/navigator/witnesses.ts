@@ -215,14 +215,15 @@ export class Witnesses {
       const dE = e + leadM * sin(ekf.psi) - ekf.east;
       const dN = n + leadM * cos(ekf.psi) - ekf.north;
       const slippedM = hypot(dE, dN);
-      const sigma = hypot(hypot(sigmaM, fromSigmaM), driftShare * (distanceM - fromM));
+      const driftM = driftShare * (distanceM - fromM);
+      const sigma = hypot(hypot(sigmaM, fromSigmaM), driftM);
       const { accepted, nis } = ekf.updatePosition(dE, dN, sigma, gate, false);
       if (!witness.proven && tUs - sinceUs >= this.config.provenUs) {
         witness.proven = true;
         this.record = [...this.record, nis].slice(-this.config.provenKept);
       }
       const besideM = hypot(e + leadM * sin(ekf.psi) - witness.e, n + leadM * cos(ekf.psi) - witness.n);
-      const turned = !offRoads && besideM < this.config.turnedFloorM;
+      const turned = !offRoads && besideM < this.config.turnedFloorM + driftM;
       if (accepted || slippedM < floorM || turned) {
         witness.refuted = 0;
         continue;
