@@ -22,14 +22,18 @@ export function regionOf(map: MapLibreMap, byUser: boolean): MapRegion {
 
 const NO_PADDING = { top: 0, bottom: 0, left: 0, right: 0 };
 
-/** A move's target in MapLibre's words. Padding serves one move only: without it the centre is the view's middle. */
+/**
+ * A move's target in MapLibre's words. Padding serves one move only: a place without it goes to the view's middle. A
+ * move without a place turns and zooms about the one that the camera looks at, so that a followed car stays in view.
+ */
 export function targetOf(map: MapLibreMap, { center, zoom, bearing, pitch, padding }: CameraMove) {
+  const keepsPlace = !center && !padding;
   const { lat, lon } = center ?? middleOf(map);
   return {
-    center: [lon, lat] as [number, number],
+    center: keepsPlace ? map.getCenter() : ([lon, lat] as [number, number]),
     zoom: zoom ?? map.getZoom(),
     bearing: bearing ?? map.getBearing(),
     pitch: pitch ?? map.getPitch(),
-    padding: padding ?? NO_PADDING,
+    padding: keepsPlace ? map.getPadding() : (padding ?? NO_PADDING),
   };
 }
