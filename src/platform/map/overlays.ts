@@ -146,12 +146,16 @@ function placeLayers(map: MapLibreMap, drawn: Layer[], next: Layer[]): void {
   }
 }
 
+/** Each check of a single value writes out the whole style, which a moving map would show as a jerk. */
+const UNCHECKED = { validate: __DEV__ };
+
 function changeLayer(map: MapLibreMap, from: Layer, to: Layer): void {
   const { id } = to;
-  for (const [name, value] of changes(from.layout, to.layout)) map.setLayoutProperty(id, name, value);
-  for (const [name, value] of changes(from.paint, to.paint)) map.setPaintProperty(id, name, value);
+  for (const [name, value] of changes(from.layout, to.layout))
+    map.setLayoutProperty(id, name, value, UNCHECKED);
+  for (const [name, value] of changes(from.paint, to.paint)) map.setPaintProperty(id, name, value, UNCHECKED);
   const [filterBefore, filter] = [from, to].map(layer => ('filter' in layer ? layer.filter : undefined));
-  if (!same(filterBefore, filter)) map.setFilter(id, filter);
+  if (!same(filterBefore, filter)) map.setFilter(id, filter, UNCHECKED);
   if (from.minzoom !== to.minzoom || from.maxzoom !== to.maxzoom)
     map.setLayerZoomRange(id, to.minzoom ?? 0, to.maxzoom ?? 24);
 }
