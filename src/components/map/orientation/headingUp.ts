@@ -1,0 +1,51 @@
+import { useRef } from 'react';
+import { compassAngle } from '../../../nav/geo/angle';
+import type { ShownPosition } from '../../../services/position/shownPosition';
+import type { CompassHeading } from './compassHeading';
+
+/** Above it, the course of a satellite fix is the way that the car goes. */
+export const COURSE_MIN_SPEED_MPS = 2;
+/** Below it, the phone may be in somebody's hand. */
+const WALKING_MPS = 3;
+
+export function isMoving(position: Pick<ShownPosition, 'speedMps'> | null): boolean {
+  return (position?.speedMps ?? 0) > COURSE_MIN_SPEED_MPS;
+}
+
+/** The compass while the driver stands or walks. */
+export function walkingCompass(
+  position: ShownPosition | null,
+  compass: CompassHeading | null,
+): CompassHeading | null {
+  return position && (position.speedMps ?? 0) < WALKING_MPS ? compass : null;
+}
+
+/** Null when the position's heading says nothing about the way it goes: slow satellite courses wander. */
+export function travelHeadingRad(position: ShownPosition | null): number | null {
+  if (position?.headingRad === undefined) return null;
+  return position.source !== 'gnss' || isMoving(position) ? position.headingRad : null;
+}
+
+export function headingUpRad(
+  position: ShownPosition | null,
+  compass: CompassHeading | null,
+  fallback: number | null = null,
+): number | null {
+  return compass?.headingRad ?? travelHeadingRad(position) ?? fallback;
+}
+
+/** Carries the last direction through a stop; a car that drives on without one has none. */
+export function holdHeading(position: ShownPosition | null, held: number | null): number | null {
+  return travelHeadingRad(position) ?? (isMoving(position) ? null : held);
+}
+
+/** The direction that a map turned to the way of travel should have at its top. */
+export function useHeadingUp(position: ShownPosition | null, compass: CompassHeading | null): number | null {
+  const held = useRef<number | null>(null);
+  held.current = holdHeading(position, held.current);
+  return headingUpRad(position, compass, held.current);
+}
+
+export function mapBearingDeg(rad: number): number {
+  return (compassAngle(rad) * 180) / Math.PI;
+}

@@ -1,0 +1,95 @@
+import { expect, it } from 'vitest';
+import type { ShownPosition } from '../../../services/position/shownPosition';
+import type { Vector3 } from '../../../vehicle/sensors/records';
+import { nextReading } from './compassHeading';
+import { headingUpRad, holdHeading, mapBearingDeg, travelHeadingRad, walkingCompass } from './headingUp';
+import { screenGravity, UPRIGHT, watchTurn } from './mapTurn';
+
+const DEGREE = Math.PI / 180;
+
+/** Gravity in a phone that stands up, turned by a tilt to its left. */
+const tilted = (deg: number): Vector3 => [-9.81 * Math.sin(deg * DEGREE), -9.81 * Math.cos(deg * DEGREE), 0];
+const FLAT: Vector3 = [0, 0, -9.81];
+
+it.each<[how: string, held: [gravity: Vector3, seconds: number][], turns: number[]]>([
+  [
+    'turns after 0.7 s on its side',
+    [
+      [tilted(90), 0.6],
+      [tilted(90), 0.1],
+    ],
+    [0, 90],
+  ],
+  ['turns to the other side', [[tilted(-90), 1]], [-90]],
+  [
+    'stays on the seat',
+    [
+      [tilted(90), 1],
+      [FLAT, 5],
+    ],
+    [90, 90],
+  ],
+  ['stays upside down', [[tilted(180), 5]], [0]],
+  [
+    'gives way late in both directions',
+    [
+      [tilted(55), 5],
+      [tilted(70), 1],
+      [tilted(40), 5],
+      [tilted(20), 1],
+    ],
+    [0, 90, 90, 0],
+  ],
+  [
+    'starts again after a jolt',
+    [
+      [tilted(90), 0.5],
+      [tilted(0), 0.01],
+      [tilted(90), 0.6],
+    ],
+    [0, 0, 0],
+  ],
+])('the map %s', (_, held, turns) => {
+  let watch = UPRIGHT;
+  let tUs = 0;
+  const seen = held.map(([gravity, seconds]) => {
+    for (const endUs = tUs + seconds * 1e6; tUs <= endUs; tUs += 10_000)
+      watch = watchTurn(watch, gravity, tUs);
+    return watch.turn;
+  });
+  expect(seen).toEqual(turns);
+});
+
+it('finds the upper edge of a turned picture', () => {
+  // The phone lies on its left side, and so does its picture: for the eye it stands upright.
+  expect(screenGravity(tilted(90), 90).map(Math.round)).toEqual([0, -10, 0]);
+});
+
+it('reads the compass seldom enough for a screen to follow', () => {
+  const heading = (magneticHeading: number, accuracy = 3) => ({ trueHeading: -1, magneticHeading, accuracy });
+  const first = nextReading(null, heading(270), 0)!;
+  expect([first.headingRad, first.uncertaintyRad]).toEqual([1.5 * Math.PI, 20 * DEGREE]);
+  expect(nextReading(first, heading(280), 50)).toBe(first);
+  expect(nextReading(first, heading(271), 150)).toBe(first);
+  expect(nextReading(first, heading(-1), 150)).toBe(first);
+  expect(nextReading(first, heading(271, 7), 50)).toMatchObject({ uncertaintyRad: 60 * DEGREE });
+  const north = nextReading(first, heading(359), 150)!;
+  expect(nextReading(north, heading(0.5), 300)).toBe(north);
+  expect(nextReading(north, { ...heading(90), trueHeading: 96 }, 300)!.headingRad).toBeCloseTo(96 * DEGREE);
+});
+
+it('knows the way of travel from a moving car, and holds it through a stop', () => {
+  const at = (change: Partial<ShownPosition>) =>
+    ({ source: 'gnss', speedMps: 0, ...change }) as ShownPosition;
+  expect(travelHeadingRad(at({ headingRad: 1, speedMps: 1.5 }))).toBeNull();
+  expect(travelHeadingRad(at({ headingRad: 1, speedMps: 3 }))).toBe(1);
+  expect(travelHeadingRad(at({ headingRad: 1, source: 'dr' }))).toBe(1);
+  expect(holdHeading(at({}), 1)).toBe(1);
+  expect(holdHeading(at({ speedMps: 5 }), 1)).toBeNull();
+
+  const compass = { headingRad: 2, uncertaintyRad: 1 };
+  expect(headingUpRad(at({ source: 'dr', headingRad: 0 }), null, 3)).toBe(0);
+  expect(headingUpRad(at({}), walkingCompass(at({ speedMps: 2.9 }), compass), 3)).toBe(2);
+  expect(headingUpRad(at({}), walkingCompass(at({ speedMps: 3 }), compass), 3)).toBe(3);
+  expect(mapBearingDeg(-Math.PI / 2)).toBeCloseTo(270);
+});
