@@ -1,0 +1,49 @@
+// @vitest-environment happy-dom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
+import { onRecentreRequest, useCameraMode } from './useCameraMode';
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const ROUTE = { destination: { lat: 46, lon: 30 }, plan: { lengthM: 5000 } } as RouteSnapshot;
+
+it('shows a new route whole, follows the car off, and comes back from a look around', () => {
+  vi.useFakeTimers();
+  const notes: string[] = [];
+  const standing = {
+    recording: true,
+    onTrip: true,
+    speedMps: 0,
+    route: null,
+    log: (text: string) => notes.push(text),
+  };
+  const { result, rerender } = renderHook(useCameraMode, {
+    initialProps: standing as Parameters<typeof useCameraMode>[0],
+  });
+  const after = (ms: number) => {
+    act(() => vi.advanceTimersByTime(ms));
+    return result.current.cameraMode;
+  };
+  rerender({ ...standing, route: ROUTE });
+  expect([result.current.cameraMode, result.current.overview]).toEqual(['free', 1]);
+
+  rerender({ ...standing, route: ROUTE, speedMps: 10 });
+  expect([after(1900), after(100)]).toEqual(['free', 'follow-heading']);
+  act(() => result.current.onGesture());
+  expect([after(9900), after(1100)]).toEqual(['free', 'follow-heading']);
+  expect(notes).toEqual([
+    "camera follow-heading by itself: driving, after the app's view",
+    'camera follow-heading by itself: driving, the map left alone',
+  ]);
+
+  const recentred = vi.fn();
+  const forget = onRecentreRequest(recentred);
+  act(() => result.current.toggleCameraMode());
+  forget();
+  expect([result.current.cameraMode, after(5000)]).toEqual(['follow', 'follow']);
+  expect(recentred).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,81 @@
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import type { Insets } from '../../../config/mapPuck';
+import type { LatLon } from '../../../nav/geo/frame';
+import { useWindow } from '../../../platform/display';
+import type { MapCameraHandle } from '../../../platform/map';
+import { refusedFix } from '../../../services/position/refusedFix';
+import type { ShownPosition } from '../../../services/position/shownPosition';
+import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
+import { isMoving, mapBearingDeg } from '../orientation/headingUp';
+import type { PlacingStep } from '../placing';
+import { CameraDirector } from './cameraDirector';
+import type { Size } from './cameraMath';
+import type { CameraMode } from './cameraMode';
+import { modeCamera, type NativeCamera, nativeCamera, shownMode } from './followCamera';
+
+export interface MapCameraInput {
+  /** The map has its style and its puck. */
+  mapReady: boolean;
+  /** Points; 0 until the map is laid out. */
+  mapSize: Size;
+  insets: Insets;
+  /** Added to the zooms at which the camera follows. */
+  zoomOffset: number;
+  headingUpDotAt: number;
+  mode: CameraMode;
+  headingUpRad: number | null;
+  position: ShownPosition | null;
+  route: RouteSnapshot | null;
+  ghostView: boolean;
+  placing: PlacingStep;
+  placeFrom: LatLon | null;
+  overview: number | null;
+  framePadding: Insets;
+  onCenter?(center: LatLon): void;
+  onUserInteraction(): void;
+  logCamera?(text: string): void;
+}
+
+export interface MapCameraControl {
+  cameraRef: RefObject<MapCameraHandle | null>;
+  /** Told of the map's movements and of fingers that never touch it. */
+  director: CameraDirector;
+  native: NativeCamera;
+}
+
+/** Turns what the screen wants to see into what the map view is told. */
+export function useMapCamera(input: MapCameraInput): MapCameraControl {
+  const { mapReady, mapSize, mode, zoomOffset, headingUpRad, position, ghostView } = input;
+  const cameraRef = useRef<MapCameraHandle>(null);
+  const [director] = useState(() => new CameraDirector(() => cameraRef.current));
+  const window = useWindow();
+  const view = {
+    width: mapSize.width > 0 ? mapSize.width : window.width,
+    height: mapSize.height > 0 ? mapSize.height : window.height,
+  };
+  const hasMoved = useRef(false);
+  hasMoved.current ||= isMoving(position);
+
+  const shown = shownMode(mode, { headingUpRad, isMoving: isMoving(position) });
+  const native = nativeCamera({
+    ...input,
+    ...{ mode: mapReady && !ghostView ? shown : 'free', hasMoved: hasMoved.current, view, window },
+  });
+
+  // Children's effects run first: the map view has stopped following when the camera gets another move.
+  useEffect(() => {
+    director.update({
+      ...input,
+      ...{ shownMode: shown, modeCamera: modeCamera(shown, zoomOffset), ghost: refusedFix(position), view },
+      askedBearing:
+        shown !== 'follow-heading' ? 0 : headingUpRad === null ? null : mapBearingDeg(headingUpRad),
+      log: input.logCamera,
+    });
+  });
+  useEffect(() => () => director.dispose(), [director]);
+
+  const { anchor, follow } = native;
+  const { x, y } = anchor;
+  const steadyAnchor = useMemo(() => ({ x, y }), [x, y]);
+  return { cameraRef, director, native: { anchor: steadyAnchor, follow } };
+}
