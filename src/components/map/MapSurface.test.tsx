@@ -1,0 +1,212 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render } from '@testing-library/react';
+import { createRef } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import carSheet from '../../../assets/map/car-sheet.png';
+import { mapStyle } from '../../../maps/style/style';
+import { I18nProvider } from '../../i18n/provider';
+import { fake as appState } from '../../platform/appState.memory';
+import * as files from '../../platform/files.memory';
+import { fake } from '../../platform/map.memory';
+import { fake as reports } from '../../platform/reports.memory';
+import { PositionProvider } from '../../providers/position';
+import { packFile, writeInstalled } from '../../services/offline-map/installedMaps';
+import type { ShownPosition } from '../../services/position/shownPosition';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
+import type { MapControlHandle, MapSurfaceProps } from './MapSurface';
+import { provideMapServices } from './testing/mapServices';
+
+const HERE = { lat: 46.48, lon: 30.72 };
+const STANDING: ShownPosition = {
+  ...{ ...HERE, headingRad: 1, speedMps: 0, accuracyM: 5, timestamp: 0, source: 'dr', trust: 'TRUSTED' },
+};
+const DRIVING = { ...STANDING, speedMps: 14 };
+const FREED = { mode: 'free' as const };
+
+files.makeFolder(packFile('common'));
+files.writeText(packFile('odesa.pmtiles'), '');
+files.writeText(packFile('common/style.json'), JSON.stringify(mapStyle()));
+files.fake.setAsset(carSheet, packFile('odesa.pmtiles'));
+const odesa = { region: 'odesa', name: { uk: 'Одеса', en: 'Odesa' }, osm_date: '2026-01-01', size: 0 };
+writeInstalled({
+  common: { osm_date: '2026-01-01' },
+  regions: { odesa: { ...odesa, bounds: [30, 46, 31, 47] } },
+  active: 'odesa',
+});
+// The maps on the disk are read while the app loads.
+const { MapSurface } = await import('./MapSurface');
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  cleanup();
+  fake.maps = [];
+  appState.reset();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** A screen with the map, which has loaded, and a car. */
+async function openMap(first: Partial<MapSurfaceProps> = {}) {
+  const services = provideMapServices();
+  services.know({ position: STANDING });
+  let props: MapSurfaceProps = {
+    ...{ mode: 'follow', ghostView: false, headingUpRad: 1, pin: null },
+    ...{ onUserInteraction: vi.fn(), onLongPress: vi.fn(), ...first },
+  };
+  const draw = () => (
+    <I18nProvider>
+      <PositionProvider gnss={false}>
+        <MapSurface {...props} />
+      </PositionProvider>
+    </I18nProvider>
+  );
+  const { rerender } = render(draw());
+  const [map] = fake.maps;
+  await act(async () => map.loadStyle());
+  map.calls.length = 0;
+  return {
+    map,
+    props,
+    chosen: services.chosen,
+    show(change: Partial<MapSurfaceProps>) {
+      props = { ...props, ...change };
+      rerender(draw());
+    },
+    know: (change: Parameters<typeof services.know>[0]) => act(() => services.know(change)),
+    /** What the map was told since the last call, without the puck's steps. */
+    told: () => map.calls.splice(0).filter(([name]) => name !== 'feedUserLocation'),
+    /** The flags of the puck's steps since the last call. */
+    fed: () =>
+      map.calls.splice(0).flatMap(([name, ...values]) => (name === 'feedUserLocation' ? [values[6]] : [])),
+  };
+}
+
+it('shows the whole uncertainty at first, and the road ahead once the car has driven', async () => {
+  const { map, show, know, told } = await openMap({ insets: { top: 100, bottom: 0, left: 0, right: 0 } });
+  know({ position: { ...STANDING, accuracyM: 1000 } });
+  expect(map.camera).toMatchObject({ tracking: 'plain', zoom: 12.5, pitch: 0, bearing: 0 });
+  show({ mode: 'follow-heading' });
+  expect(map.camera).toMatchObject({ tracking: 'course', zoom: 12.5, pitch: 50 });
+  know({ position: DRIVING });
+  know({ position: STANDING });
+  expect(map.camera).toMatchObject({ tracking: 'course', zoom: 17, pitch: 50 });
+  const [, source, anchor] = told().at(-1)!;
+  expect([source, anchor]).toEqual(['app', { x: 0.5, y: expect.closeTo((100 + 0.8 * 744) / 844) }]);
+
+  know({ position: DRIVING });
+  show({ headingUpRad: null });
+  expect(map.camera).toMatchObject({ tracking: 'plain', zoom: 16, pitch: 0 });
+});
+
+it('leaves the map where the driver dragged it, and lays it flat', async () => {
+  const { map, props, show, know, told } = await openMap({ mode: 'follow-heading' });
+  know({ position: DRIVING });
+  told();
+  act(() => map.drag({ center: HERE }, { hold: true }));
+  expect(props.onUserInteraction).toHaveBeenCalled();
+  show(FREED);
+  expect([map.camera?.tracking, told().filter(([name]) => name === 'stop')]).toEqual([undefined, []]);
+  act(() => map.drag({ center: HERE }));
+  act(() => vi.advanceTimersByTime(100));
+  expect(told()).toEqual([['stop', { pitch: 0, durationMs: 300 }]]);
+});
+
+it('shows a route whole after the map was set free, and only once', async () => {
+  const { show, know, told } = await openMap();
+  const plan = { coordinates: [HERE, { lat: 46.5, lon: 30.74 }] };
+  const alternatives = [{ plan: { coordinates: [{ lat: 46.46, lon: 30.7 }] }, deltaS: 60, labelAt: HERE }];
+  know({ route: { destination: HERE, stops: [], plan, alternatives } as unknown as RouteSnapshot });
+  show({ ...FREED, overview: 1 });
+  const moves = told().filter(([name]) => name !== 'setUserLocationSource');
+  expect(moves).toEqual([
+    ['stop', { zoom: 15.5, pitch: 0, durationMs: 600 }],
+    [
+      'ease',
+      expect.objectContaining({ center: { lat: expect.closeTo(46.48), lon: 30.72 }, pitch: 0, bearing: 0 }),
+    ],
+  ]);
+  show({ mode: 'follow' });
+  show(FREED);
+  expect(told().map(([name]) => name)).not.toContain('ease');
+});
+
+it('names the street under a resting finger, and takes a tap while the car is turned', async () => {
+  const onTap = vi.fn();
+  const { map, props, show } = await openMap({ onTap });
+  const street = {
+    type: 'LineString' as const,
+    coordinates: [
+      [30.7, 46.48],
+      [30.8, 46.48],
+    ],
+  };
+  map.drawnFeatures = (_, layers) =>
+    layers.includes('street-pick')
+      ? [{ type: 'Feature', properties: { name: 'Море' }, geometry: street }]
+      : [];
+  const press = (change: Partial<MapSurfaceProps> = {}) => {
+    show(change);
+    return act(async () => {
+      map.longPress(HERE);
+      map.press(HERE);
+    });
+  };
+  await press();
+  const pick = { zoom: 15.4, street: { name: 'Море', nameEn: null }, onBuilding: false };
+  expect(props.onLongPress).toHaveBeenLastCalledWith(HERE, pick);
+  map.drawnFeatures = () => {
+    throw new Error('busy');
+  };
+  await press();
+  expect(props.onLongPress).toHaveBeenLastCalledWith(HERE, { zoom: 15.4, street: null });
+  await press({ placing: 'position' });
+  expect(onTap).not.toHaveBeenCalled();
+  await press({ placing: 'heading' });
+  expect(onTap).toHaveBeenCalledWith(HERE);
+  expect(props.onLongPress).toHaveBeenCalledTimes(2);
+});
+
+it('hides the dot on the standing car, and lets it be while nobody looks', async () => {
+  const { know, fed, show } = await openMap();
+  const HIDDEN = 4;
+  know({ parkedCar: STANDING });
+  expect(fed().at(-1)).toBe(HIDDEN);
+  show({ placedMark: { at: { lat: 46.5, lon: 30.7 }, headingRad: 1, draft: false } });
+  expect(fed()).toEqual([0]);
+  appState.set('background');
+  know({ position: { ...STANDING } });
+  expect(fed()).toEqual([]);
+  show({ onOwnScreen: true });
+  know({ position: { ...STANDING } });
+  expect(fed().length).toBeGreaterThan(0);
+});
+
+it('is moved by a screen of its own, which takes alternatives with a tap', async () => {
+  const control = createRef<MapControlHandle>();
+  const { map, show, told, chosen } = await openMap({ control, carScale: 2, followZoomShift: 0.5 });
+  expect(map.camera?.zoom).toBe(15.5);
+  act(() => map.layOut(800, 480));
+  told();
+  await act(async () => control.current!.pan(10, 0));
+  show(FREED);
+  expect(told().map(([name]) => name)).toEqual(['jump']);
+  map.drawnFeatures = ([x]) =>
+    x === 76
+      ? [{ type: 'Feature', properties: { index: 1 }, geometry: { type: 'Point', coordinates: [] } }]
+      : [];
+  await act(async () => control.current!.tap(300, 200));
+  expect(chosen).toEqual([]);
+  await act(async () => control.current!.tap(100, 200));
+  expect(chosen).toEqual([1]);
+});
+
+it('reports each kind of map error once, and never where the car is', () => {
+  const shown = vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (const tile of ['14/9585/5525', '14/9586/5525']) {
+    expect(fake.log({ level: 'error', tag: 'map', message: `no tile ${tile}` })).toBe(true);
+  }
+  expect(JSON.stringify([reports.calls, shown.mock.calls])).not.toMatch(/9585/);
+  expect(reports.calls.filter(call => JSON.stringify(call).includes('no tile'))).toHaveLength(1);
+});

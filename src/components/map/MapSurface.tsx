@@ -1,0 +1,275 @@
+import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { type Box, entranceArea, entranceFeatures, nearHouses, nearPoint } from '../../config/mapNear';
+import { type CarPose, dotOnCar } from '../../config/mapParkedCar';
+import type { Insets } from '../../config/mapPuck';
+import type { MapStyle } from '../../config/mapStyle';
+import { useScreenStyle } from '../../config/screenStyle';
+import type { LatLon } from '../../nav/geo/frame';
+import { useColorScheme } from '../../platform/display';
+import { MapCamera, type MapPress, type MapRegion, MapView, type MapViewHandle } from '../../platform/map';
+import { useParkedCar, usePosition } from '../../providers/position';
+import { useDevSettings, useRouteSnapshot, useRuntime } from '../../providers/runtime';
+import { installedRegion } from '../../services/offline-map/installedMaps';
+import { activeCameras, activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
+import { ANDROID_BLURS } from '../../theme/blur';
+import { Colors, type Scheme } from '../../theme/palette';
+import { useFedPuck, usePuckSource } from './appPuck';
+import type { CameraMode } from './camera/cameraMode';
+import { type MapControl, useMapControl } from './camera/mapControl';
+import { useMapCamera } from './camera/useMapCamera';
+import { CameraLayers } from './layers/CameraLayers';
+import { DebugLayers } from './layers/DebugLayers';
+import { EntranceLayers } from './layers/EntranceLayers';
+import { GhostLayers } from './layers/GhostLayers';
+import { MarkLayers } from './layers/MarkLayers';
+import { NearLayers } from './layers/NearLayers';
+import { ParkedCarLayers } from './layers/ParkedCarLayers';
+import { PuckLayers } from './layers/PuckLayers';
+import { RouteLayers } from './layers/RouteLayers';
+import { MapCredit, type MapCreditProps } from './MapCredit';
+import './mapLog';
+import { alternativeAt, type MapPick, pickAt } from './mapPresses';
+import type { CompassHeading } from './orientation/compassHeading';
+import { type PlacedMark, type PlacingStep, STANDING_MPS } from './placing';
+
+/** For a screen whose touches don't reach the map. */
+export interface MapControlHandle extends MapControl {
+  /** Takes the alternative route at a point of the view. */
+  tap(x: number, y: number): void;
+}
+
+export interface MapSurfaceProps {
+  mode: CameraMode;
+  /** Shows the dot together with the satellite fix that is not believed. */
+  ghostView: boolean;
+  /** Shown by the puck in place of the car's course. */
+  compass?: CompassHeading | null;
+  /** The way that is up in "follow-heading"; null when none is known. */
+  headingUpRad: number | null;
+  /** The driver moved the map. */
+  onUserInteraction(): void;
+  onLongPress(at: LatLon, pick: MapPick): void;
+  pin: LatLon | null;
+  /** Takes the camera's notes for the trip log. */
+  logCamera?(text: string): void;
+  placing?: PlacingStep;
+  placeFrom?: LatLon | null;
+  /** The middle of the map while the car's place is chosen. */
+  onCenter?(center: LatLon): void;
+  /** A tap while the way is chosen that the car faces. */
+  onTap?(at: LatLon): void;
+  placedMark?: PlacedMark | null;
+  /** Each new number shows the whole route. */
+  overview?: number | null;
+  /** Points from the edges; null shows no credit. */
+  creditAt?: MapCreditProps['at'] | null;
+  onReady?(): void;
+  /** The system's unless told otherwise. */
+  scheme?: Scheme;
+  /** Edges of the view that panels cover, in points. */
+  insets?: Insets;
+  /** The map is fed while the app is not in front: it has a screen of its own. */
+  onOwnScreen?: boolean;
+  /** How much larger than a phone's the car's screen draws. */
+  carScale?: number;
+  /** Keeps to the sizes that the makers of car screens ask for. */
+  carGuidelineSizes?: boolean;
+  /** Where the dot lies with the way of travel up, as a share of the free height from its top. */
+  headingUpDotAt?: number;
+  control?: Ref<MapControlHandle>;
+  /** Zoom levels by which the camera follows nearer. */
+  followZoomShift?: number;
+  /** Kept free round a route that is shown whole, in points. */
+  framePadding?: Insets;
+}
+
+const NO_INSETS: Insets = { top: 0, bottom: 0, left: 0, right: 0 };
+const FRAME_PADDING: Insets = { top: 300, bottom: 260, left: 60, right: 60 };
+const CREDIT_AT = { bottom: 8, left: 18 };
+/** Where a map without a region begins. */
+const FIRST_ZOOM = 15.4;
+const NO_SIZE = { width: 0, height: 0 };
+
+/** The offline map with the car on it, and a camera that goes along. */
+export function MapSurface(props: MapSurfaceProps) {
+  const { carScale, carGuidelineSizes = true } = props;
+  const systemScheme = useColorScheme() === 'dark' ? 'dark' : 'light';
+  const scheme = props.scheme ?? systemScheme;
+  const style = useScreenStyle(
+    scheme,
+    carScale ? { scale: carScale, guidelineSizes: carGuidelineSizes } : undefined,
+  );
+  return (
+    <View style={[StyleSheet.absoluteFill, { backgroundColor: Colors[scheme].bg }]}>
+      {style ? <DrivenMap {...props} scheme={scheme} style={style} /> : null}
+    </View>
+  );
+}
+
+function DrivenMap({
+  scheme,
+  style,
+  mode,
+  ghostView,
+  compass = null,
+  headingUpRad,
+  onUserInteraction,
+  onLongPress,
+  pin,
+  logCamera,
+  placing = null,
+  placeFrom = null,
+  onCenter,
+  onTap,
+  placedMark = null,
+  overview = null,
+  creditAt = CREDIT_AT,
+  onReady,
+  insets = NO_INSETS,
+  onOwnScreen = false,
+  carScale,
+  headingUpDotAt = 0.8,
+  control,
+  followZoomShift = 0,
+  framePadding = FRAME_PADDING,
+}: MapSurfaceProps & { scheme: Scheme; style: MapStyle }) {
+  const palette = Colors[scheme];
+  const { installed } = useMapPacks();
+  const runtime = useRuntime();
+  const position = usePosition();
+  const route = useRouteSnapshot();
+  const overlay = useDevSettings().showParticles ? runtime.position.getMapMatchOverlay() : null;
+
+  const map = useRef<MapViewHandle>(null);
+  const [loaded, setLoaded] = useState(false);
+  const [mapReady, setMapReady] = useState(false);
+  const exactSize = useRef(NO_SIZE);
+  const [mapSize, setMapSize] = useState(NO_SIZE);
+  const [zoom, setZoom] = useState(FIRST_ZOOM);
+  const [area, setArea] = useState<Box | null>(null);
+
+  const { cameraRef, director, native } = useMapCamera({
+    ...{ mapReady, mapSize, insets, headingUpDotAt, mode, headingUpRad, position, route, ghostView },
+    ...{ placing, placeFrom, overview, framePadding, onCenter, onUserInteraction, logCamera },
+    zoomOffset: followZoomShift - (carScale ? Math.log2(carScale) : 0),
+  });
+  usePuckSource(map, { loaded, scheme, anchor: native.anchor, onSet: setMapReady });
+
+  const car = useShownCar(placedMark);
+  const isDotOnCar = useRef(false);
+  isDotOnCar.current =
+    car !== null &&
+    position !== null &&
+    dotOnCar(position, car, { zoom, standingMps: STANDING_MPS, wasOn: isDotOnCar.current });
+  useFedPuck(map, { ready: mapReady, always: onOwnScreen, hidden: isDotOnCar.current, compass });
+
+  const near = useNearPoint(mode === 'follow-heading' ? position : null);
+  const houses = useMemo(() => nearHouses(activeSearchIndex(installed), near), [installed, near]);
+  const entrances = useMemo(() => entranceFeatures(activeSearchIndex(installed), area), [installed, area]);
+  const cameras = useMemo(() => activeCameras(installed)?.index.cameras ?? null, [installed]);
+
+  const choose = (index: number) => runtime.routes.chooseAlternative(index);
+  const mapControl = useMapControl({ view: map, camera: cameraRef, size: exactSize });
+  useImperativeHandle(control, () => ({
+    pan(dx, dy) {
+      director.outsideGesture();
+      mapControl.pan(dx, dy);
+    },
+    fling(vx, vy) {
+      director.outsideGesture();
+      mapControl.fling(vx, vy);
+    },
+    zoom(factor, focus, animated) {
+      director.outsideGesture();
+      mapControl.zoom(factor, focus, animated);
+    },
+    async tap(x, y) {
+      const index = await alternativeAt(map.current, x, y);
+      if (index !== null) choose(index);
+    },
+  }));
+
+  const follow = ({ zoom, bearing, pitch, bounds }: MapRegion) => {
+    setArea(before => entranceArea(before, bounds ?? null, zoom ?? Number.NaN));
+    if ([zoom, bearing, pitch].every(Number.isFinite)) setZoom(Math.round(zoom! * 10) / 10);
+  };
+
+  const bounds = installedRegion(installed, installed.active)?.bounds;
+  return (
+    <>
+      <MapView
+        ref={map}
+        style={StyleSheet.absoluteFill}
+        mapStyle={style}
+        surface={ANDROID_BLURS ? 'texture' : 'view'}
+        onStyleLoaded={() => {
+          setLoaded(true);
+          onReady?.();
+        }}
+        onLayout={({ nativeEvent: { layout } }) => {
+          const { width, height } = layout;
+          exactSize.current = { width, height };
+          setMapSize({ width: Math.round(width), height: Math.round(height) });
+        }}
+        onRegionChanging={region => {
+          director.regionChanging(region);
+          follow(region);
+        }}
+        onRegionChanged={region => {
+          director.regionChanged(region);
+          follow(region);
+        }}
+        onPress={({ lat, lon }) => {
+          if (placing === 'heading') onTap?.({ lat, lon });
+        }}
+        onLongPress={async (press: MapPress) => {
+          if (placing) return;
+          const { lat, lon } = press;
+          onLongPress({ lat, lon }, await pickAt(map.current, press, zoom));
+        }}
+      >
+        <MapCamera
+          ref={cameraRef}
+          initial={bounds ? { bounds } : { zoom: FIRST_ZOOM }}
+          {...native.follow}
+          onTrackingEnded={() => {
+            if (mode !== 'free') director.followEnded();
+          }}
+        />
+        <EntranceLayers entrances={entrances} near={near} />
+        {loaded ? <NearLayers style={style} near={near} houses={houses} pois={!carScale} /> : null}
+        <RouteLayers route={route} palette={palette} speedMps={position?.speedMps} onChoose={choose} />
+        <CameraLayers cameras={cameras} aheadId={position?.cameraAhead?.id} />
+        <ParkedCarLayers car={car} scheme={scheme} zoom={zoom} />
+        <MarkLayers
+          pin={pin}
+          placedMark={placedMark?.draft ? placedMark : null}
+          palette={palette}
+          scheme={scheme}
+        />
+        <GhostLayers position={position} palette={palette} />
+        <DebugLayers position={position} overlay={overlay} palette={palette} />
+        <PuckLayers position={position} palette={palette} />
+      </MapView>
+      {creditAt ? <MapCredit at={creditAt} scheme={scheme} start={loaded} /> : null}
+    </>
+  );
+}
+
+/** The car as the driver placed it, or where it was parked. */
+function useShownCar(placedMark: PlacedMark | null): CarPose | null {
+  const parked = useParkedCar();
+  const placed = useMemo(() => {
+    if (!placedMark || placedMark.draft || placedMark.headingRad === null) return null;
+    return { ...placedMark.at, headingRad: placedMark.headingRad };
+  }, [placedMark]);
+  return placed ?? parked;
+}
+
+/** Where labels are narrowed to; the same object for as long as the car is near it. */
+function useNearPoint(position: LatLon | null): LatLon | null {
+  const near = useRef<LatLon | null>(null);
+  near.current = nearPoint(near.current, position);
+  return near.current;
+}
