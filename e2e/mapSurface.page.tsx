@@ -1,0 +1,81 @@
+// The region's map as a home screen holds it, with a car that drives there and the app's own puck feeder.
+import { useState } from 'react';
+import { useCameraMode } from '../src/components/map/camera/useCameraMode';
+import { FirstMap } from '../src/components/map/FirstMap';
+import { MapSurface, type MapSurfaceProps } from '../src/components/map/MapSurface';
+import type { MapPick } from '../src/components/map/mapPresses';
+import { useHeadingUp } from '../src/components/map/orientation/headingUp';
+import { useHasUsableMap } from '../src/config/packStyle';
+import type { LatLon } from '../src/nav/geo/frame';
+import { PositionProvider, usePosition } from '../src/providers/position';
+import { useRouteSnapshot } from '../src/providers/runtime';
+import { getMapPacks, removeRegion } from '../src/services/offline-map/offlineMaps';
+import { DrivenCar } from './drivenCar';
+import { show } from './show';
+
+const car = new DrivenCar();
+
+function Home() {
+  const [props, setProps] = useState<Partial<MapSurfaceProps>>({});
+  const [pin, setPin] = useState<LatLon | null>(null);
+  surfacePage.show = change => setProps(before => ({ ...before, ...change }));
+  const position = usePosition();
+  const camera = useCameraMode({
+    recording: true,
+    onTrip: true,
+    speedMps: position?.speedMps,
+    route: useRouteSnapshot(),
+    log: text => surfacePage.notes.push(text),
+  });
+  surfacePage.setMode = camera.setCameraMode;
+  surfacePage.pressCameraButton = camera.toggleCameraMode;
+  const headingUpRad = useHeadingUp(position, null);
+  return (
+    <>
+      <MapSurface
+        mode={camera.cameraMode}
+        overview={camera.overview}
+        headingUpRad={headingUpRad}
+        ghostView={false}
+        pin={pin}
+        onUserInteraction={camera.onGesture}
+        onLongPress={(at, pick) => {
+          setPin(at);
+          surfacePage.picks.push(pick);
+        }}
+        onReady={() => {
+          surfacePage.isReady = true;
+        }}
+        logCamera={text => surfacePage.notes.push(text)}
+        {...props}
+      />
+      {useHasUsableMap() ? null : <FirstMap />}
+    </>
+  );
+}
+
+declare global {
+  var surfacePage: {
+    isReady: boolean;
+    car: DrivenCar;
+    notes: string[];
+    picks: MapPick[];
+    show(change: Partial<MapSurfaceProps>): void;
+    setMode: ReturnType<typeof useCameraMode>['setCameraMode'];
+    pressCameraButton(): void;
+    removeRegion(): void;
+  };
+}
+
+globalThis.surfacePage = {
+  ...{ isReady: false, car, notes: [], picks: [] },
+  removeRegion() {
+    surfacePage.isReady = false;
+    removeRegion(getMapPacks().installed.active!);
+  },
+} as unknown as typeof surfacePage;
+show(
+  <PositionProvider gnss={false}>
+    <Home />
+  </PositionProvider>,
+);
