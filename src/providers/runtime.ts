@@ -1,6 +1,9 @@
 import { useSyncExternalStore } from 'react';
+import type { Unsubscribe } from '../platform/errors';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
-import { type AppRuntime, type DevSettings, getRuntime } from '../services/runtime/appRuntime';
+import { type AppRuntime, getRuntime } from '../services/runtime/appRuntime';
+import type { DevSettings } from '../services/settings/devSettings';
+import type { ShareSnapshot } from '../services/sharing/positionShareService';
 import type { RecorderSnapshot } from '../triplog/tripRecorder';
 import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { SensorSnapshot } from '../vehicle/sensors/service';
@@ -8,7 +11,7 @@ import type { SensorSnapshot } from '../vehicle/sensors/service';
 /** Its functions stand alone, without the service before them. */
 interface Service<Snapshot> {
   getSnapshot: () => Snapshot;
-  subscribe: (listener: () => void) => () => void;
+  subscribe: (listener: () => void) => Unsubscribe;
 }
 
 export function useRuntime(): AppRuntime {
@@ -39,6 +42,10 @@ export function useSensorValue<Value>(select: (snapshot: SensorSnapshot) => Valu
 
 export function useRouteSnapshot(): RouteSnapshot | null {
   return useSnapshot(useRuntime().routes);
+}
+
+export function useShareSnapshot(): ShareSnapshot {
+  return useSnapshot(useRuntime().share);
 }
 
 export function useDevSettings(): DevSettings {

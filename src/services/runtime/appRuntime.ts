@@ -4,10 +4,13 @@ import type { TripUploader } from '../../triplog/upload/tripUploader';
 import type { CanWheelSpeed } from '../../vehicle/can/canWheelSpeed';
 import type { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
 import type { SensorService } from '../../vehicle/sensors/service';
+import type { AppHealth } from '../health/appHealth';
 import type { NavigatorService } from '../position/navigatorService';
 import type { OnTheWay } from '../position/onTheWay';
 import type { PuckFeeder } from '../position/puck/puckFeeder';
-import type { RouteDestination, RouteSnapshot, RouteStop } from '../routing/routeSnapshot';
+import type { RouteService } from '../routing/routeService';
+import type { DevSettings } from '../settings/devSettings';
+import type { PositionShareService } from '../sharing/positionShareService';
 
 /** The services that run as long as the app does. */
 export interface AppRuntime extends Pick<CanWheelSpeed, 'canAuto' | 'canDiscovery' | 'canProbation'> {
@@ -18,34 +21,16 @@ export interface AppRuntime extends Pick<CanWheelSpeed, 'canAuto' | 'canDiscover
   uploader: TripUploader | null;
   position: NavigatorService;
   puckFeed: PuckFeeder;
-  routes: Routes;
+  routes: RouteService;
+  health: AppHealth;
   onTheWay: OnTheWay;
+  share: PositionShareService;
   /** The same object until a setting changes. */
   getDevSettings: () => DevSettings;
   setDevSettings(patch: Partial<DevSettings>): void;
   subscribeDevSettings: (listener: () => void) => Unsubscribe;
   /** Whether a car's screen shows the map, which keeps the services at work while the phone's own is dark. */
   setCarScreen(on: boolean): void;
-}
-
-export interface Routes {
-  getSnapshot: () => RouteSnapshot | null;
-  subscribe: (listener: () => void) => Unsubscribe;
-  start(destination: RouteDestination, options?: { stops?: readonly RouteStop[] }): void;
-  stop(): void;
-  chooseAlternative(index: number): void;
-}
-
-export interface DevSettings {
-  showEmulators: boolean;
-  showParticles: boolean;
-  outageButton: boolean;
-  phoneOnly: boolean;
-  wheelSpeed: boolean;
-  wheelYaw: boolean;
-  carReports: boolean;
-  rpmPeriodS: number;
-  positionShare: boolean;
 }
 
 type Built = { runtime: AppRuntime } | { error: unknown };

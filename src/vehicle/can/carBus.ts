@@ -1,3 +1,4 @@
+import { isEmulated } from '../link/snapshot';
 import type { VehicleLinkCore } from '../link/vehicleLinkCore';
 import type { CanSurvey } from '../monitor/collector';
 import type { CanFrame, CanWindow } from '../monitor/frames';
@@ -41,7 +42,7 @@ export function carBusOf(link: VehicleLinkCore, nowUs: () => number): CarBus {
   return {
     vin: () => link.getSnapshot().vehicle?.vin ?? null,
     protocol: () => link.getSnapshot().vehicle?.protocol ?? '',
-    emulated: () => link.getSnapshot().activeDeviceId?.startsWith('emulator:') ?? false,
+    emulated: () => isEmulated(link.getSnapshot()),
     engineRunning: () => link.getSnapshot().engine === 'engine-running',
     moving() {
       const { lastSpeed } = link.getSnapshot();

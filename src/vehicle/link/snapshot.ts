@@ -90,6 +90,11 @@ export interface LinkSnapshot {
   canOff: 'adapter' | 'car' | 'firmware' | null;
 }
 
+/** The adapter in use belongs to the developer tools. */
+export function isEmulated({ activeDeviceId }: Pick<LinkSnapshot, 'activeDeviceId'>): boolean {
+  return activeDeviceId?.startsWith('emulator:') ?? false;
+}
+
 /** One entry of the link's history. */
 export interface LinkEvent {
   type: string;

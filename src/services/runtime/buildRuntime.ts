@@ -1,0 +1,267 @@
+import { DrivingEmulator } from '../../devtools/emulator/drivingEmulator';
+import { onAppState } from '../../platform/appState';
+import { kvStore } from '../../platform/kvStore';
+import { vehicleLink } from '../../platform/modules/vehicleLink';
+import { type Observable, observable } from '../../platform/observable';
+import { location } from '../../platform/permissions';
+import { reports } from '../../platform/reports';
+import { createTripFiles } from '../../triplog/tripFiles';
+import { TripRecorder } from '../../triplog/tripRecorder';
+import { TRIP_UPLOAD_URL } from '../../triplog/upload/uploadUrl';
+import { NativeDiscovery } from '../../vehicle/adapters/discovery';
+import { NativeTransport } from '../../vehicle/adapters/nativeTransport';
+import { CanWheelSpeed } from '../../vehicle/can/canWheelSpeed';
+import { createClock } from '../../vehicle/clock';
+import { isEmulated } from '../../vehicle/link/snapshot';
+import { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
+import { SensorService } from '../../vehicle/sensors/service';
+import { LocationSession } from '../background/locationSession';
+import { TripService } from '../background/tripService';
+import { AppHealth } from '../health/appHealth';
+import { activeCameras } from '../offline-map/activeCameras';
+import { activeSearchIndex } from '../offline-map/activeSearch';
+import { onMapDownloadFailed } from '../offline-map/mapDownload';
+import { activeRoadGraph, openActiveRoadGraph } from '../offline-map/roadGraphFile';
+import { onMapDownloadStep } from '../offline-map/runDownload';
+import { CalibrationStore } from '../position/calibrationStore';
+import { NavigatorService } from '../position/navigatorService';
+import { navigatorInWorker } from '../position/navRuntime';
+import { OnTheWay } from '../position/onTheWay';
+import { PuckFeeder } from '../position/puck/puckFeeder';
+import { jsLongTasks } from '../position/timing/longTasks';
+import { sentryMetricSink } from '../reports/crashReports';
+import { jsCommit } from '../reports/scriptSource';
+import { adapterModel, TelemetryReporter } from '../reports/telemetryReporter';
+import { deferTurn, ROUTER_CACHE_TILES, RouteService } from '../routing/routeService';
+import { applyDevSettings, devSettings, setDevSettings } from '../settings/devSettings';
+import { PositionShareService } from '../sharing/positionShareService';
+import { startUpdateCenter } from '../updates/updateCenter';
+import { appInfo, phone } from './appInfo';
+import type { AppRuntime } from './appRuntime';
+import { tryAutoConnect } from './autoConnect';
+import { linkReporter } from './linkReports';
+import { pruneTrips, startUploader } from './tripStorage';
+import { noteTrust } from './trustNotes';
+
+const { nowUs } = vehicleLink;
+
+/** Tiles kept in memory by each reader of the road graph. */
+const CACHE_TILES = { phoneOnly: 64, limitsAndCameras: 24 };
+
+/** Builds every service once, each after those it needs, and wires them to one another. Nothing is ever torn down. */
+export function buildRuntime(): AppRuntime {
+  const carScreen = observable(false);
+  const link = buildLink();
+  const sensors = new SensorService();
+  const recorder = startRecorder(link, sensors);
+  const can = buildCanWheelSpeed(link, sensors, recorder);
+  const uploader = TRIP_UPLOAD_URL ? startUploader(TRIP_UPLOAD_URL, recorder) : null;
+  pruneTrips(recorder, uploader);
+  jsLongTasks.start();
+  const position = buildPosition({ link, sensors, recorder, can }, () => share.sharesPosition());
+  const puckFeed = new PuckFeeder({ position });
+  puckFeed.start();
+  const switched = { link, can, position, note: noteIn(recorder) };
+  applyDevSettings(switched);
+  followCar(link, position);
+  keepPositionAlive(position, recorder, carScreen);
+  noteTrust(position, noteIn(recorder));
+  const onTheWay = buildOnTheWay(position, recorder);
+  const routes = startRoutes(position, recorder);
+  const health = new AppHealth({ recorder });
+  health.start();
+  new LocationSession({ recorder, link, carScreen, note: noteIn(recorder) }).start();
+  tellTripStart({ recorder, routes, position, health });
+  const tripService = new TripService({ recorder, note: noteIn(recorder) });
+  tripService.start();
+  const share = buildShare({ position, recorder, link }, tripService);
+  sendFigures(link, sensors, recorder);
+  reportEvents(link, recorder);
+  startUpdateCenter({ recorder, routes, link, position, carScreen });
+  recorder.resumeManual();
+
+  return {
+    ...{ link, sensors, recorder, uploader, position, puckFeed, routes, health, onTheWay, share },
+    getDevSettings: devSettings.get,
+    ...{ canAuto: can.canAuto, canDiscovery: can.canDiscovery, canProbation: can.canProbation },
+    setDevSettings: patch => setDevSettings(patch, switched),
+    subscribeDevSettings: devSettings.subscribe,
+    setCarScreen: carScreen.set,
+  };
+}
+
+type Services = Pick<AppRuntime, 'link' | 'sensors' | 'recorder' | 'position' | 'routes' | 'health'>;
+
+const noteIn = (recorder: TripRecorder) => (text: string) => recorder.note(text);
+
+function buildLink(): VehicleLinkCore {
+  const clock = createClock(nowUs);
+  return new VehicleLinkCore({
+    clock,
+    store: kvStore,
+    discovery: new NativeDiscovery(() => devSettings.get().showEmulators),
+    createTransport: ({ id, transport }, remembered) =>
+      transport === 'emulator'
+        ? new DrivingEmulator(id, clock, () => null)
+        : new NativeTransport(id, transport, remembered),
+  });
+}
+
+function startRecorder(link: VehicleLinkCore, sensors: SensorService): TripRecorder {
+  const recorder = new TripRecorder({
+    ...{ link, sensors, nowUs, store: kvStore, files: createTripFiles() },
+    appInfo: () => appInfo(link.getSnapshot()),
+  });
+  recorder.start();
+  return recorder;
+}
+
+function buildCanWheelSpeed(
+  link: VehicleLinkCore,
+  sensors: SensorService,
+  recorder: TripRecorder,
+): CanWheelSpeed {
+  const model = () => adapterModel(link.getSnapshot());
+  return new CanWheelSpeed({
+    ...{ link, sensors, nowUs, store: kvStore, note: noteIn(recorder) },
+    reports: {
+      on: () => devSettings.get().carReports,
+      adapterModel: model,
+      scope: () => `${model()}|${jsCommit() ?? 'dev'}`,
+      send: reports.log.info,
+    },
+  });
+}
+
+function buildPosition(
+  { link, sensors, recorder, can }: Pick<Services, 'link' | 'sensors' | 'recorder'> & { can: CanWheelSpeed },
+  sharesPosition: () => boolean,
+): NavigatorService {
+  const error = (text: string) => {
+    console.warn(text);
+    reports.message(text, { level: 'error', tags: { feature: 'navigator' } });
+  };
+  return new NavigatorService({
+    ...{ link, sensors, nowUs, error, sharesPosition, permission: location, longTasks: jsLongTasks },
+    ...navigatorInWorker(error),
+    canSpeed: can.feed,
+    calibration: new CalibrationStore(kvStore, phone),
+    roadGraph: activeRoadGraph,
+    openPhoneGraph: () => openActiveRoadGraph(CACHE_TILES.phoneOnly),
+    openLimitGraph: () => openActiveRoadGraph(CACHE_TILES.limitsAndCameras),
+    cameras: () => activeCameras(),
+    note: noteIn(recorder),
+    log: row => recorder.navEstimate(row),
+    logMapMatch: row => recorder.navMapMatch(row),
+  });
+}
+
+/** An emulated car's wheels need no calibration. */
+function followCar(link: VehicleLinkCore, position: NavigatorService): void {
+  const follow = () => position.setExactWheels(isEmulated(link.getSnapshot()));
+  link.subscribe(follow);
+  follow();
+}
+
+function keepPositionAlive(
+  position: NavigatorService,
+  recorder: TripRecorder,
+  carScreen: Observable<boolean>,
+): void {
+  const follow = () => position.setKeepAlive(carScreen.get() || recorder.getSnapshot().state === 'recording');
+  recorder.subscribe(follow);
+  carScreen.subscribe(() => {
+    recorder.note(`car screen ${carScreen.get() ? 'on' : 'off'}`);
+    follow();
+  });
+  follow();
+}
+
+function buildOnTheWay(position: NavigatorService, recorder: TripRecorder): OnTheWay {
+  const onTheWay = new OnTheWay();
+  position.subscribe(() => {
+    const shown = position.getSnapshot();
+    if (shown?.trust === 'TRUSTED' || shown?.source === 'manual') onTheWay.clear();
+  });
+  recorder.subscribe(() => onTheWay.setRecording(recorder.getSnapshot().state === 'recording'));
+  return onTheWay;
+}
+
+function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteService {
+  const routes = new RouteService({
+    ...{ position, nowUs, store: kvStore, note: noteIn(recorder) },
+    openGraph: () => openActiveRoadGraph(ROUTER_CACHE_TILES),
+    places: () => activeSearchIndex(),
+    defer: (run, ms) => deferTurn(() => jsLongTasks.label('route slice', run), ms),
+    onRoute(plan, key) {
+      position.setPhoneRoute(plan?.coordinates ?? null);
+      position.setRouteRoads(plan && key ? { key, legs: plan.legs } : null);
+      if (plan && devSettings.get().showEmulators) logForEmulators(plan.coordinates);
+    },
+    log: {
+      route: row => recorder.navRoute(row),
+      point: row => recorder.navRoutePoint(row),
+      maneuver: row => recorder.navRouteManeuver(row),
+      stop: row => recorder.navRouteStop(row),
+      progress: row => recorder.navRouteProgress(row),
+    },
+  });
+  routes.resume();
+  return routes;
+}
+
+/** Developers copy a route from the log into a drive of their own. */
+function logForEmulators(line: readonly { lat: number; lon: number }[]): void {
+  const pairs = line.map(({ lat, lon }) => [Number(lat.toFixed(6)), Number(lon.toFixed(6))]);
+  console.info(`zel-demo-route ${JSON.stringify(pairs)}`);
+}
+
+/** A trip file begins with what was there before it. */
+function tellTripStart({
+  recorder,
+  routes,
+  position,
+  health,
+}: Pick<Services, 'recorder' | 'routes' | 'position' | 'health'>): void {
+  recorder.tripStarted.on(() => {
+    routes.logActiveRoute();
+    position.logStorage();
+    position.logSimulatedOutage();
+    health.tripStarted();
+  });
+}
+
+function buildShare(
+  services: Pick<Services, 'position' | 'recorder' | 'link'>,
+  { updateTripNotification }: TripService,
+): PositionShareService {
+  const note = noteIn(services.recorder);
+  const share = new PositionShareService({ ...services, notify: updateTripNotification, note });
+  onAppState(state => state === 'active' && share.recheck());
+  return share;
+}
+
+function sendFigures(link: VehicleLinkCore, sensors: SensorService, recorder: TripRecorder): void {
+  const telemetry = new TelemetryReporter({ sink: sentryMetricSink, nowMs: Date.now });
+  const isRecording = () => recorder.getSnapshot().state === 'recording';
+  link.subscribe(() => telemetry.onLink(link.getSnapshot()));
+  sensors.gnss.on(({ speedMps }) => telemetry.onGnssFix(Number.isFinite(speedMps)));
+  sensors.imu.on(() => telemetry.onImuBatch(isRecording()));
+  sensors.subscribe(() => telemetry.onSensors(sensors.getSnapshot(), isRecording()));
+}
+
+function reportEvents(link: VehicleLinkCore, recorder: TripRecorder): void {
+  link.onLinkEvent(linkReporter(link));
+  vehicleLink.addListener('onBluetoothState', ({ state }) => {
+    reports.breadcrumb({ category: 'bluetooth', message: state });
+    if (state === 'poweredOn') tryAutoConnect();
+  });
+  recorder.events.on(message => {
+    reports.breadcrumb({ category: 'trip-recorder', message });
+    if (message.startsWith('recorder error')) reports.message(message, 'error');
+  });
+  onMapDownloadStep(message => reports.breadcrumb({ category: 'map-download', message }));
+  onMapDownloadFailed((error, { region, ...extra }) =>
+    reports.exception(error, { tags: { feature: 'map-download', map_region: region }, extra }),
+  );
+}
