@@ -1,0 +1,93 @@
+import type { Translate } from '../../i18n/provider';
+import type { TextKey } from '../../i18n/strings';
+import type { TrustState } from '../../nav/mapmatch/integrity/judge';
+import type { AdapterStatus } from '../../services/navigation/adapterStatus';
+import type { ShownPosition } from '../../services/position/shownPosition';
+import type { IconName } from '../../theme/icon';
+import type { Palette, Tone, ToneName } from '../../theme/palette';
+import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+
+/** How far the position can be trusted, and what of the car speaks, as every screen shows it. */
+export interface NavStatus {
+  position: ShownPosition | null;
+  trust: TrustState;
+  /** Found without satellites, by Wi-Fi and cells. */
+  approximate: boolean;
+  color: Tone;
+  icon: IconName;
+  label: string;
+  sentence: string;
+  /** Where the position comes from. */
+  source: string;
+  adapter: AdapterStatus;
+  adapterColor: string;
+  adapterTint: string;
+  protocolSearch: boolean;
+  adapterLabel: string;
+}
+
+interface Look {
+  tone: ToneName;
+  icon: IconName;
+  label: TextKey;
+  sentence: TextKey;
+}
+
+const LOOKS: Record<TrustState | 'approximate', Look> = {
+  TRUSTED: { tone: 'ok', icon: 'satellite_alt', label: 'gpsOk', sentence: 'sOk' },
+  UNTRUSTED: { tone: 'bad', icon: 'gpp_maybe', label: 'untrusted', sentence: 'sUntrusted' },
+  REACQUIRING: { tone: 'warn', icon: 'sync', label: 'reacquiring', sentence: 'sReacq' },
+  NO_FIX: { tone: 'idle', icon: 'gps_off', label: 'noFix', sentence: 'sNoFix' },
+  approximate: { tone: 'warn', icon: 'location_searching', label: 'approxFix', sentence: 'sApprox' },
+};
+
+const ADAPTER_LABEL: Record<AdapterStatus, TextKey> = {
+  on: 'obdConnected',
+  searching: 'obdSearching',
+  off: 'obdNotConnected',
+};
+
+export function navStatusFrom(
+  position: ShownPosition | null,
+  adapter: AdapterStatus,
+  protocolSearch: boolean,
+  palette: Palette,
+  t: Translate,
+): NavStatus {
+  const trust = position?.trust ?? 'NO_FIX';
+  const approximate = trust === 'NO_FIX' && position?.source === 'gnss' && position.speedMps === undefined;
+  const { tone, icon, label, sentence } = LOOKS[approximate ? 'approximate' : trust];
+  const adapterTone = { on: palette.ok, searching: palette.warn, off: null }[adapter];
+  return {
+    ...{ position, trust, approximate, icon, adapter, protocolSearch },
+    color: palette[tone],
+    label: t(label),
+    sentence: t(sentence),
+    source: t(sourceKey(position, trust, adapter)),
+    adapterColor: adapterTone?.c ?? palette.text2,
+    adapterTint: adapterTone?.a ?? palette.surface,
+    adapterLabel: t(protocolSearch ? 'obdFindingProtocol' : ADAPTER_LABEL[adapter]),
+  };
+}
+
+function sourceKey(position: ShownPosition | null, trust: TrustState, adapter: AdapterStatus): TextKey {
+  if (position?.source === 'manual') return 'srcManual';
+  if (trust === 'TRUSTED') return 'srcGnss';
+  if (trust === 'REACQUIRING') return 'srcVerify';
+  return adapter === 'on' ? 'srcDR' : 'srcPhone';
+}
+
+/** The connection to the car as one dot. */
+export type LinkBadge = 'ok' | 'busy' | 'bad';
+
+export function linkBadgeOf({
+  link,
+  protocolSearch,
+  vehicle,
+}: Pick<LinkSnapshot, 'link' | 'protocolSearch' | 'vehicle'>): LinkBadge {
+  if (protocolSearch) return 'busy';
+  if (link === 'idle' || link === 'error') return 'bad';
+  if (link !== 'polling') return 'busy';
+  if (vehicle?.vin) return 'ok';
+  return vehicle?.vinSource === 'missing' ? 'bad' : 'busy';
+}

@@ -1,0 +1,41 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useT } from '../../i18n/provider';
+import { usePosition } from '../../providers/position';
+import { useVehicleLinkValue } from '../../providers/runtime';
+import { type AdapterStatus, adapterStatusOf } from '../../services/navigation/adapterStatus';
+import { usePalette } from '../../theme/palette';
+import { type LinkBadge, linkBadgeOf, type NavStatus, navStatusFrom } from './navStatus';
+
+/** After so long a search for the car is no good sign any more. */
+export const BADGE_BUSY_MAX_MS = 25_000;
+
+export function useNavStatus(): NavStatus {
+  const position = usePosition();
+  const adapter = useAdapterStatus();
+  const protocolSearch = useVehicleLinkValue(link => link.protocolSearch);
+  const palette = usePalette();
+  const { t } = useT();
+  return useMemo(
+    () => navStatusFrom(position, adapter, protocolSearch, palette, t),
+    [position, adapter, protocolSearch, palette, t],
+  );
+}
+
+export function useAdapterStatus(): AdapterStatus {
+  return useVehicleLinkValue(adapterStatusOf);
+}
+
+export function useLinkBadge(): LinkBadge {
+  const badge = useVehicleLinkValue(linkBadgeOf);
+  const tryingSinceMs = useVehicleLinkValue(link => link.tryingSinceMs);
+  /** The attempt whose time has run out. */
+  const [overdue, setOverdue] = useState<number | null>(null);
+  useEffect(() => {
+    if (tryingSinceMs === null) return;
+    const leftMs = Math.max(0, tryingSinceMs + BADGE_BUSY_MAX_MS - Date.now());
+    const timer = setTimeout(() => setOverdue(tryingSinceMs), leftMs);
+    return () => clearTimeout(timer);
+  }, [tryingSinceMs]);
+  const isOverdue = tryingSinceMs !== null && tryingSinceMs === overdue;
+  return badge === 'busy' && isOverdue ? 'bad' : badge;
+}
