@@ -77,8 +77,11 @@ export function FitText({ lines = 1, ...props }: TextProps & { lines?: number })
     if (!element) return;
     const observer = new ResizeObserver(() => fit.current());
     observer.observe(element);
+    // The app draws before its fonts have arrived.
+    element.ownerDocument.fonts.ready.then(() => fit.current());
     return () => {
       observer.disconnect();
+      fit.current = () => {};
       group?.leave(element);
     };
   }, [group]);

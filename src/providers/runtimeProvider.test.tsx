@@ -1,23 +1,19 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Elm327Emulator } from '../devtools/emulator/adapter';
 import { fake as app } from '../platform/appState.memory';
 import { fake as bluetooth } from '../platform/modules/vehicleLink.memory';
 import { location, fake as permissions } from '../platform/permissions.memory';
-import { getRuntime, provideRuntime } from '../services/runtime/appRuntime';
+import { getRuntime } from '../services/runtime/appRuntime';
 import { autoConnect } from '../services/runtime/autoConnect';
-import { buildRuntime } from '../services/runtime/buildRuntime';
-import { createClock } from '../vehicle/clock';
-import { PositionProvider } from './position';
+import { newPhone, plugInKnownAdapter } from '../services/runtime/testing/emulatedDevice';
+import { PositionProvider, usePosition, usePositionPermission } from './position';
+import { useVehicleLinkValue } from './runtime';
 import { RuntimeProvider } from './runtimeProvider';
 
 beforeEach(() => {
   vi.useFakeTimers();
-  app.reset();
-  bluetooth.reset();
-  permissions.reset();
-  provideRuntime(buildRuntime);
+  newPhone();
 });
 afterEach(() => {
   cleanup();
@@ -26,56 +22,99 @@ afterEach(() => {
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
-/** Opens the app's screens, as a new process does. */
-function openApp() {
+function openApp(Screen: () => null = () => null) {
   return render(
     <PositionProvider>
-      <RuntimeProvider>{null}</RuntimeProvider>
+      <RuntimeProvider>
+        <Screen />
+      </RuntimeProvider>
     </PositionProvider>,
   );
 }
 
-function plugIn() {
-  const adapter = new Elm327Emulator(createClock(() => performance.now() * 1000));
-  adapter.setVehicle({ ignition: true, rpm: 1800, speedKph: 50 });
-  bluetooth.onConnect = async () => {
-    await adapter.connect();
-    return { gattDump: [], deviceInfo: {}, protocol: null };
-  };
-  bluetooth.onTransact = (command, timeoutMs) => adapter.exchange(command, timeoutMs);
-}
-
-const linkState = () => getRuntime().link.getSnapshot().link;
-
 test('the remembered adapter connects at the start, on return to the front and when Bluetooth comes on', async () => {
-  plugIn();
+  plugInKnownAdapter();
+  const drawn: string[] = [];
+  openApp(() => {
+    drawn.push(useVehicleLinkValue(({ link }) => link));
+    return null;
+  });
   const { link } = getRuntime();
-  link.startDiscovery();
-  const device = { id: 'ble:OBDII', name: 'OBDII', serviceUuids: ['FFF0'], seenUs: 0 };
-  bluetooth.emit('onScanBatch', { devices: [device] });
-  void link.connect(device.id);
-  await pass(20_000);
-  console.log(link.getSnapshot().error, bluetooth.calls.slice(0, 9));
-  expect(linkState()).toBe('polling');
+  const reach = async (state: string) => {
+    await pass(20_000);
+    expect(link.getSnapshot().link).toBe(state);
+  };
+  await reach('polling');
+  // Polls change the link's snapshot several times a second.
+  expect(drawn).toEqual([...new Set(drawn)]);
+
   await link.disconnect();
-
-  provideRuntime(buildRuntime);
-  openApp();
-  await pass(20_000);
-  expect(linkState()).toBe('polling');
-
-  await getRuntime().link.disconnect();
   app.set('background');
-  await pass(20_000);
-  expect(linkState()).toBe('idle');
+  await reach('idle');
   app.set('active');
-  await pass(20_000);
-  expect(linkState()).toBe('polling');
+  await reach('polling');
 
-  await getRuntime().link.disconnect();
+  await link.disconnect();
   bluetooth.emit('onBluetoothState', { state: 'poweredOn' });
   // Whoever else asks meanwhile joins the attempt.
   expect(autoConnect()).toBe(autoConnect());
-  await pass(20_000);
-  expect(linkState()).toBe('polling');
+  await reach('polling');
 });
+
+test('Bluetooth is left alone until the driver has allowed it', async () => {
+  plugInKnownAdapter();
+  bluetooth.state = 'notDetermined';
+  openApp();
+  await pass(20_000);
+  expect(bluetooth.calls).toEqual([]);
+});
+
+test('the position is followed in front, and no late answer starts it in the background', async () => {
+  let ask = async () => {};
+  const { unmount } = openApp(() => {
+    const { permission, requestPermission } = usePositionPermission();
+    ask = async () => void (await requestPermission());
+    usePosition();
+    seen = permission?.status;
+    return null;
+  });
+  const { sensors } = getRuntime();
+  const isFollowed = () => sensors.getSnapshot().gnssRunning;
+  await pass(0);
+  expect([seen, isFollowed()]).toEqual(['undetermined', false]);
+
+  permissions.setReply('location', 'granted');
+  await act(ask);
+  await pass(0);
+  expect([seen, isFollowed()]).toEqual(['granted', true]);
+  app.set('inactive');
+  await pass(0);
+  expect(isFollowed()).toBe(true);
+  app.set('background');
+  await pass(0);
+  expect(isFollowed()).toBe(false);
+
+  let answer = () => {};
+  const granted = await location.get();
+  const get = vi.spyOn(location, 'get');
+  get.mockReturnValueOnce(
+    new Promise(resolve => {
+      answer = () => resolve(granted);
+    }),
+  );
+  app.set('active');
+  app.set('background');
+  answer();
+  await pass(0);
+  expect(isFollowed()).toBe(false);
+  get.mockRestore();
+
+  app.set('active');
+  await pass(0);
+  expect(isFollowed()).toBe(true);
+  unmount();
+  await pass(0);
+  expect(isFollowed()).toBe(false);
+});
+
+let seen: string | undefined;

@@ -4,12 +4,11 @@ import { formatMb } from '../../i18n/format';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { useInsets } from '../../platform/display';
-import { currentDownloadNetwork, onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
+import { onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
 import type { MapPacksState } from '../../services/offline-map/mapPackStore';
 import {
   offlineMaps,
   plannedBytes,
-  setDownloadNetwork,
   useMapPacks,
 } from '../../services/offline-map/offlineMaps';
 import { ScreenAction } from '../../theme/buttons';
@@ -26,11 +25,8 @@ export function FirstMap() {
   const { download, catalogError, downloadError } = packs;
   const { t, language } = useT();
   const { top, bottom } = useInsets();
-  useEffect(() => {
-    setDownloadNetwork({ current: currentDownloadNetwork, subscribe: onDownloadNetwork });
-    // The first report comes at once; later ones try again where a lost network was in the way.
-    return onDownloadNetwork(network => void bringFirstMap(offlineMaps, { network }));
-  }, []);
+  // The first report comes at once; later ones try again where a lost network was in the way.
+  useEffect(() => onDownloadNetwork(network => void bringFirstMap(offlineMaps, { network })), []);
 
   const region = firstRegion(packs);
   const failed = (catalogError ?? downloadError) !== null;

@@ -1,0 +1,53 @@
+// @vitest-environment happy-dom
+import { act, renderHook } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AdapterStatus } from '../../services/navigation/adapterStatus';
+import type { ShownPosition } from '../../services/position/shownPosition';
+import { type AppRuntime, provideRuntime } from '../../services/runtime/appRuntime';
+import { fakeSource } from '../../services/testing/fakeSource';
+import { Colors } from '../../theme/palette';
+import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import { navStatusFrom } from './navStatus';
+import { BADGE_BUSY_MAX_MS, useLinkBadge } from './useNavStatus';
+
+afterEach(() => vi.useRealTimers());
+
+test.each<[Partial<ShownPosition> | null, AdapterStatus, string]>([
+  [null, 'off', 'idle gps_off noFix srcPhone'],
+  [null, 'on', 'idle gps_off noFix srcDR'],
+  [{ trust: 'NO_FIX', source: 'gnss' }, 'off', 'warn location_searching approxFix srcPhone'],
+  [{ trust: 'NO_FIX', source: 'gnss', speedMps: 0 }, 'off', 'idle gps_off noFix srcPhone'],
+  [{ trust: 'TRUSTED', source: 'fused' }, 'on', 'ok satellite_alt gpsOk srcGnss'],
+  [{ trust: 'UNTRUSTED', source: 'manual' }, 'on', 'bad gpp_maybe untrusted srcManual'],
+  [{ trust: 'REACQUIRING', source: 'dr' }, 'on', 'warn sync reacquiring srcVerify'],
+])('the status of %j with the adapter %s', (position, adapter, expected) => {
+  const palette = Colors.light;
+  const { color, icon, label, source } = navStatusFrom(
+    position as ShownPosition | null,
+    adapter,
+    false,
+    palette,
+    key => key,
+  );
+  const tone = (['ok', 'warn', 'bad', 'idle'] as const).find(name => palette[name] === color);
+  expect([tone, icon, label, source].join(' ')).toBe(expected);
+});
+
+test('a search for the car that takes too long is no good sign; the next one starts afresh', () => {
+  vi.useFakeTimers({ now: 100_000 });
+  const searching = { link: 'standby', protocolSearch: false, vehicle: null, tryingSinceMs: 90_000 };
+  const link = fakeSource(searching as LinkSnapshot);
+  provideRuntime(() => ({ link }) as unknown as AppRuntime);
+  const { result } = renderHook(useLinkBadge);
+  const pass = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+  pass(BADGE_BUSY_MAX_MS - 10_001);
+  expect(result.current).toBe('busy');
+  pass(1);
+  expect(result.current).toBe('bad');
+  act(() => link.set({ ...link.getSnapshot(), tryingSinceMs: Date.now() }));
+  expect(result.current).toBe('busy');
+  const vehicle = { vin: 'VF1' } as LinkSnapshot['vehicle'];
+  act(() => link.set({ ...link.getSnapshot(), link: 'polling', vehicle, tryingSinceMs: null }));
+  pass(BADGE_BUSY_MAX_MS);
+  expect(result.current).toBe('ok');
+});

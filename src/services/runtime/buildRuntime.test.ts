@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import * as files from '../../platform/files';
+import { fake as reports } from '../../platform/reports.memory';
+import { readLog } from '../../triplog/testing/readLog';
+import type { TripRecorder } from '../../triplog/tripRecorder';
+import { type AppRuntime, getRuntime, provideRuntime } from './appRuntime';
+import { linkReporter } from './linkReports';
+import { newPhone, restartApp } from './testing/emulatedDevice';
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 2, 14, 8) });
+  newPhone();
+});
+afterEach(() => vi.useRealTimers());
+
+const pass = (seconds: number) => vi.advanceTimersByTimeAsync(1000 * seconds);
+
+function newestLog(recorder: TripRecorder) {
+  const file = files.openRead(recorder.tripUri(recorder.getSnapshot().trips[0]));
+  return readLog(file.read(0, file.size));
+}
+
+test('a drive with an emulated car is recorded, with all that the services have to say', async () => {
+  const { link, recorder, setDevSettings, setCarScreen } = getRuntime();
+  setDevSettings({ showEmulators: true, wheelYaw: false });
+  link.startDiscovery();
+  void link.connect('emulator:stn');
+  await pass(40);
+  setCarScreen(true);
+  setCarScreen(true);
+  expect(recorder.getSnapshot().state).toBe('recording');
+  await link.disconnect();
+  await pass(180);
+  expect(recorder.getSnapshot().state).toBe('lingering');
+
+  const { info, lines, rows } = await newestLog(recorder);
+  expect(info).toMatchObject({
+    sys_name: 'Vurov',
+    can_primary: 'on',
+    nav_phone_only: 'off',
+    nav_wheel_yaw: 'off',
+    nav_wheel_exact: 'on',
+  });
+  expect(lines.filter(line => line.includes('car screen'))).toEqual([
+    expect.stringContaining('car screen on'),
+  ]);
+  expect(rows('app_stats').length).toBeGreaterThan(10);
+});
+
+test('old trips make room for new ones, a little after a trip has ended', async () => {
+  const { recorder } = getRuntime();
+  const record = async () => {
+    recorder.manualStart();
+    await pass(2);
+    recorder.manualStop();
+  };
+  const ids = () => recorder.getSnapshot().trips.map(({ id }) => id);
+  await record();
+  await record();
+  const [second, first] = ids();
+  recorder.updateSettings({ storageLimitGb: recorder.getSnapshot().trips[0].bytes / 1e9 });
+  expect(ids()).toEqual([second, first]);
+  await pass(4);
+  expect(ids()).toEqual([second]);
+  await record();
+  expect(ids()).toHaveLength(2);
+  await pass(4);
+  expect(ids()).not.toContain(second);
+});
+
+test('a recording by hand and its settings outlast the end of the app', async () => {
+  getRuntime().recorder.manualStart();
+  getRuntime().setDevSettings({ phoneOnly: true });
+  await pass(60);
+  restartApp();
+  const { recorder, getDevSettings } = getRuntime();
+  expect(recorder.getSnapshot()).toMatchObject({ state: 'recording', current: { startReason: 'manual' } });
+  expect(getDevSettings().phoneOnly).toBe(true);
+  expect((await newestLog(recorder)).info).toMatchObject({ nav_phone_only: 'on' });
+});
+
+test('services that failed to start are not started twice', () => {
+  const build = vi.fn((): AppRuntime => {
+    throw new Error('no adapter module');
+  });
+  provideRuntime(build);
+  expect(getRuntime).toThrow('no adapter module');
+  expect(getRuntime).toThrow('no adapter module');
+  expect(build).toHaveBeenCalledOnce();
+});
+
+test('developers hear what kept the adapter from connecting, and of Bluetooth that is off only once', () => {
+  const error = { code: 'bluetooth-off' };
+  const snapshot = { adapter: { name: 'OBDII', chip: 'STN2120' }, vehicle: null, error };
+  const report = linkReporter({ getSnapshot: () => snapshot as never });
+  const messagesOf = (type: string, detail?: string) => {
+    reports.reset();
+    report({ type, tUs: 0, detail });
+    return reports.calls.filter(([call]) => call !== 'breadcrumb').map(([, text]) => text);
+  };
+  expect(messagesOf('error', 'Bluetooth is off')).toEqual(['vehicle-link error: Bluetooth is off']);
+  expect(messagesOf('error', 'Bluetooth is off')).toEqual([]);
+  expect(messagesOf('probe-failed', 'ATI: silent, reconnecting')).toEqual([]);
+  expect(messagesOf('probe-failed', 'ATI: silent')).toEqual(['vehicle-link probe-failed: ATI: silent']);
+  expect(messagesOf('vin', 'not read after 5 tries')).toEqual(['vin not read after 5 tries']);
+  expect(messagesOf('vin', 'read')).toEqual([]);
+});
