@@ -6,11 +6,7 @@ import type { TextKey } from '../../i18n/strings';
 import { useInsets } from '../../platform/display';
 import { onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
 import type { MapPacksState } from '../../services/offline-map/mapPackStore';
-import {
-  offlineMaps,
-  plannedBytes,
-  useMapPacks,
-} from '../../services/offline-map/offlineMaps';
+import { offlineMaps, plannedBytes, useMapPacks } from '../../services/offline-map/offlineMaps';
 import { ScreenAction } from '../../theme/buttons';
 import { PanelMaxWidth } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';

@@ -3,9 +3,9 @@ import type { TextKey } from '../../i18n/strings';
 import { PLACE_CATEGORIES, type PlaceCategory, PlaceFlag, WEEK_MIN } from '../../nav/search/format';
 import { openAt, weekMinute } from '../../nav/search/openingHours';
 import type { IndexPlace } from '../../nav/search/stops';
+import type { IconName } from '../../platform/icon';
 import type { RoadSide } from '../../services/routing/maneuver';
 import { detourMinutes } from '../../services/routing/search/detourSearch';
-import type { IconName } from '../../theme/icon';
 
 /** How places for a stop look and read on every screen. */
 

@@ -1,9 +1,9 @@
 import type { Translate } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
+import type { IconName } from '../../platform/icon';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import type { ShownPosition } from '../../services/position/shownPosition';
-import type { IconName } from '../../theme/icon';
 import type { Palette, Tone, ToneName } from '../../theme/palette';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
 

@@ -18,11 +18,14 @@ import { SensorService } from '../../vehicle/sensors/service';
 import { LocationSession } from '../background/locationSession';
 import { TripService } from '../background/tripService';
 import { AppHealth } from '../health/appHealth';
-import { activeCameras } from '../offline-map/activeCameras';
-import { activeSearchIndex } from '../offline-map/activeSearch';
-import { onMapDownloadFailed } from '../offline-map/mapDownload';
-import { activeRoadGraph, openActiveRoadGraph } from '../offline-map/roadGraphFile';
-import { onMapDownloadStep } from '../offline-map/runDownload';
+import {
+  activeCameras,
+  activeRoadGraph,
+  activeSearchIndex,
+  onMapDownloadFailed,
+  onMapDownloadStep,
+  openActiveRoadGraph,
+} from '../offline-map/offlineMaps';
 import { CalibrationStore } from '../position/calibrationStore';
 import { NavigatorService } from '../position/navigatorService';
 import { navigatorInWorker } from '../position/navRuntime';
@@ -149,7 +152,7 @@ function buildPosition(
     roadGraph: activeRoadGraph,
     openPhoneGraph: () => openActiveRoadGraph(CACHE_TILES.phoneOnly),
     openLimitGraph: () => openActiveRoadGraph(CACHE_TILES.limitsAndCameras),
-    cameras: () => activeCameras(),
+    cameras: activeCameras,
     note: noteIn(recorder),
     log: row => recorder.navEstimate(row),
     logMapMatch: row => recorder.navMapMatch(row),
@@ -191,7 +194,7 @@ function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteS
   const routes = new RouteService({
     ...{ position, nowUs, store: kvStore, note: noteIn(recorder) },
     openGraph: () => openActiveRoadGraph(ROUTER_CACHE_TILES),
-    places: () => activeSearchIndex(),
+    places: activeSearchIndex,
     defer: (run, ms) => deferTurn(() => jsLongTasks.label('route slice', run), ms),
     onRoute(plan, key) {
       position.setPhoneRoute(plan?.coordinates ?? null);
