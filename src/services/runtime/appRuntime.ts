@@ -33,32 +33,39 @@ export interface AppRuntime extends Pick<CanWheelSpeed, 'canAuto' | 'canDiscover
   setCarScreen(on: boolean): void;
 }
 
-type Built = { runtime: AppRuntime } | { error: unknown };
+interface Provider {
+  build(): AppRuntime;
+  /** What must not begin before everybody can ask for the services. */
+  begin?(runtime: AppRuntime): void;
+}
 
-let build: (() => AppRuntime) | null = null;
-let built: Built | null = null;
+let provider: Provider | null = null;
+let built: { runtime: AppRuntime } | { error: unknown } | null = null;
 
 /**
  * Names who builds the services, once they are asked for. Screens then know only this file, not all that the services
  * are made of, and a test or a page of its own can give them services of its own.
  */
-export function provideRuntime(builder: () => AppRuntime): void {
-  build = builder;
+export function provideRuntime(build: Provider['build'], begin?: Provider['begin']): void {
+  provider = { build, begin };
   built = null;
 }
 
 /** Builds the services on the first call. All callers share them. */
 export function getRuntime(): AppRuntime {
-  if (!build) throw new Error('Nobody provides the services: call provideRuntime first.');
-  built ??= attempt(build);
+  if (!provider) throw new Error('Nobody provides the services: call provideRuntime first.');
+  if (!built) {
+    built = attempt(provider.build);
+    if ('runtime' in built) provider.begin?.(built.runtime);
+  }
   // Some services may have started before the failure: another try would start them twice.
   if ('error' in built) throw built.error;
   return built.runtime;
 }
 
-function attempt(builder: () => AppRuntime): Built {
+function attempt(build: Provider['build']) {
   try {
-    return { runtime: builder() };
+    return { runtime: build() };
   } catch (error) {
     return { error };
   }

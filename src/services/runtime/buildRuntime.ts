@@ -40,7 +40,7 @@ import { applyDevSettings, devSettings, setDevSettings } from '../settings/devSe
 import { PositionShareService } from '../sharing/positionShareService';
 import { startUpdateCenter } from '../updates/updateCenter';
 import { appInfo, phone } from './appInfo';
-import type { AppRuntime } from './appRuntime';
+import { type AppRuntime, provideRuntime } from './appRuntime';
 import { tryAutoConnect } from './autoConnect';
 import { linkReporter } from './linkReports';
 import { pruneTrips, startUploader } from './tripStorage';
@@ -51,8 +51,13 @@ const { nowUs } = vehicleLink;
 /** Tiles kept in memory by each reader of the road graph. */
 const CACHE_TILES = { phoneOnly: 64, limitsAndCameras: 24 };
 
+/** Lets the app have its services. A recording by hand that the end of the app cut off goes on with them. */
+export function provideServices(): void {
+  provideRuntime(buildRuntime, ({ recorder }) => recorder.resumeManual());
+}
+
 /** Builds every service once, each after those it needs, and wires them to one another. Nothing is ever torn down. */
-export function buildRuntime(): AppRuntime {
+function buildRuntime(): AppRuntime {
   const carScreen = observable(false);
   const link = buildLink();
   const sensors = new SensorService();
@@ -81,7 +86,6 @@ export function buildRuntime(): AppRuntime {
   sendFigures(link, sensors, recorder);
   reportEvents(link, recorder);
   startUpdateCenter({ recorder, routes, link, position, carScreen });
-  recorder.resumeManual();
 
   return {
     ...{ link, sensors, recorder, uploader, position, puckFeed, routes, health, onTheWay, share },

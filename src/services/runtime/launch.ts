@@ -1,8 +1,8 @@
 import { registerTask } from '../../platform/tasks';
 import { vehicleWakeTask, WAKE_TASK } from '../vehicle-wake/wake';
-import { getRuntime, provideRuntime } from './appRuntime';
+import { getRuntime } from './appRuntime';
 import { autoConnect } from './autoConnect';
-import { buildRuntime } from './buildRuntime';
+import { provideServices } from './buildRuntime';
 
 declare global {
   /** For browser tests, and for a look inside while debugging. */
@@ -10,7 +10,7 @@ declare global {
 }
 
 // What the app needs from its first moment, with screens or without.
-provideRuntime(buildRuntime);
+provideServices();
 registerTask(
   WAKE_TASK,
   vehicleWakeTask(() => ({ ...getRuntime(), autoConnect })),

@@ -10,13 +10,12 @@ import { fake as bluetooth } from '../../../platform/modules/vehicleLink.memory'
 import { fake as permissions } from '../../../platform/permissions.memory';
 import { fake as reports } from '../../../platform/reports.memory';
 import { createClock } from '../../../vehicle/clock';
-import { provideRuntime } from '../appRuntime';
-import { buildRuntime } from '../buildRuntime';
+import { provideServices } from '../buildRuntime';
 
 /** A phone on which the app was never started. The services themselves are the app's own; they need fake timers. */
 export function newPhone(): void {
   for (const twin of [app, files, texts, sensors, bluetooth, permissions, reports]) twin.reset();
-  provideRuntime(buildRuntime);
+  provideServices();
 }
 
 /** Ends the app as the system would, and builds the services of its next run when they are asked for. */
@@ -25,7 +24,7 @@ export function restartApp(): void {
   vi.useRealTimers();
   vi.useFakeTimers({ now: nowMs });
   files.restart();
-  provideRuntime(buildRuntime);
+  provideServices();
 }
 
 /** An adapter that the app connected to before, in a car at 50 km/h. */
