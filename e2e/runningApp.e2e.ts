@@ -24,7 +24,8 @@ afterAll(async () => {
   await server.close();
 });
 
-const started = () => page.waitForFunction(() => globalThis.__getRuntime?.());
+/** The region is there as soon as it is drawn. */
+const started = () => page.waitForSelector('.maplibregl-map');
 /** What a part of the running app shows just now. */
 const shown = <Name extends 'link' | 'recorder' | 'routes' | 'position'>(name: Name) =>
   page.evaluate(name => __getRuntime!()[name].getSnapshot(), name) as Promise<

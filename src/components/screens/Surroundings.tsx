@@ -1,0 +1,18 @@
+import { DarkTheme, DefaultTheme, ThemeProvider } from 'expo-router';
+import type { ReactNode } from 'react';
+import { I18nProvider } from '../../i18n/provider';
+import { AlertHost } from '../../platform/dialogs';
+import { useColorScheme } from '../../platform/display';
+
+/** What every screen needs around it, with the app's services or without: colours, words and alerts. */
+export function Surroundings({ children }: { children: ReactNode }) {
+  const dark = useColorScheme() === 'dark';
+  return (
+    <ThemeProvider value={dark ? DarkTheme : DefaultTheme}>
+      <I18nProvider>
+        {children}
+        <AlertHost />
+      </I18nProvider>
+    </ThemeProvider>
+  );
+}
