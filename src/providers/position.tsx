@@ -9,7 +9,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { getAppState, onAppState } from '../platform/appState';
-import type { PermissionAnswer } from '../platform/permissions';
+import { location, type PermissionAnswer } from '../platform/permissions';
 import type { StoredPose } from '../services/position/calibrationStore';
 import type { NavigatorService } from '../services/position/navigatorService';
 import type { ShownPosition } from '../services/position/shownPosition';
@@ -82,13 +82,18 @@ function followInFront(position: NavigatorService, onPermission: (answer: Permis
     visit++;
     position.stop();
   };
-  if (getAppState() !== 'background') arrive();
-  const end = onAppState(state => {
-    if (state === 'active') arrive();
-    else if (state === 'background') leave();
-  });
+  const arriveIfInFront = () => getAppState() !== 'background' && arrive();
+  arriveIfInFront();
+  const ends = [
+    onAppState(state => {
+      if (state === 'active') arrive();
+      else if (state === 'background') leave();
+    }),
+    // In a browser the driver can allow it without leaving the page.
+    location.onChange(arriveIfInFront),
+  ];
   return () => {
-    end();
+    for (const end of ends) end();
     leave();
   };
 }

@@ -109,7 +109,11 @@ test('the position is followed in front, and no late answer starts it in the bac
   expect(isFollowed()).toBe(false);
   get.mockRestore();
 
+  permissions.set('location', 'denied');
   app.set('active');
+  await pass(0);
+  expect([seen, isFollowed()]).toEqual(['denied', false]);
+  permissions.set('location', 'granted');
   await pass(0);
   expect(isFollowed()).toBe(true);
   unmount();
