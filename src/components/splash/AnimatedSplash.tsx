@@ -70,6 +70,7 @@ export interface AnimatedSplashProps {
 export function AnimatedSplash({ onNativeHidden, onDone }: AnimatedSplashProps) {
   const [ready, setReady] = useState(false);
   const [motion, setMotion] = useState<Motion>('waiting');
+  const [leaving, setLeaving] = useState(false);
   const told = useRef({ onNativeHidden, onDone });
   told.current = { onNativeHidden, onDone };
 
@@ -88,19 +89,22 @@ export function AnimatedSplash({ onNativeHidden, onDone }: AnimatedSplashProps) 
     );
   }, [ready]);
 
-  const settledMs = (motion === 'reduced' ? STILL_MS : LAST.atMs) + HOLD_MS;
   useEffect(() => {
     if (motion === 'waiting') return;
-    const timer = setTimeout(() => told.current.onDone(), settledMs + FADE_MS);
-    return () => clearTimeout(timer);
-  }, [motion, settledMs]);
+    const settledMs = (motion === 'reduced' ? STILL_MS : LAST.atMs) + HOLD_MS;
+    const timers = [
+      setTimeout(() => setLeaving(true), settledMs),
+      setTimeout(() => told.current.onDone(), settledMs + FADE_MS),
+    ];
+    return () => timers.forEach(clearTimeout);
+  }, [motion]);
 
   const { bg, accent, text2 } = Colors[launchSystemScheme];
   const end = () => setReady(true);
-  const fadeOut = motion !== 'waiting' && {
+  // Not before its time: a layer that may become translucent is mixed with the map below at every frame.
+  const fadeOut = leaving && {
     animationName: { to: { opacity: 0 } },
     animationDuration: FADE_MS,
-    animationDelay: settledMs,
     animationTimingFunction: 'ease-in-out' as const,
     animationFillMode: 'forwards' as const,
   };
