@@ -1,3 +1,5 @@
 export const fake = { reset() {} };
 
-export async function start(): Promise<void> {}
+export async function start(meanwhile = () => {}): Promise<void> {
+  meanwhile();
+}

@@ -11,10 +11,11 @@ const STOPPED = 'vurov.stopped';
 const ISOLATING = 'vurov.isolating';
 
 /**
- * Makes the device ready; nothing else of the app may load earlier. When that fails, the page says what to do
- * and the promise never settles, so that no half-working app starts.
+ * Makes the device ready; nothing else of the app may load earlier, but for what needs no device: `meanwhile` loads it
+ * together with the libraries. When the start fails, the page says what to do and the promise never settles, so that no
+ * half-working app starts.
  */
-export async function start(): Promise<void> {
+export async function start(meanwhile = () => {}): Promise<void> {
   try {
     if (sessionStorage.getItem(STOPPED)) {
       sessionStorage.removeItem(STOPPED);
@@ -23,6 +24,7 @@ export async function start(): Promise<void> {
     await isolate();
     const opened = Promise.all([openStore(stop), readDeviceDetails()]);
     loadLibraries();
+    meanwhile();
     await opened;
     openKeyValue();
     watchForBlankPage();
