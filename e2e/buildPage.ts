@@ -31,8 +31,6 @@ export async function buildPage(
   const html = readFileSync('public/index.html', 'utf8')
     .replace('%WEB_TITLE%', message ?? name)
     .replace(/<link .*>/g, '')
-    // Only the app's first screen takes it away.
-    .replace(/<div id="launch".*?<\/div>/s, '')
     .replace('</head>', '<link rel="icon" href="data:," /></head>')
     .replace('</body>', `<script>${NAME_WORKERS}</script><script src="/page.js"></script></body>`);
   writeFileSync(join(folder, 'index.html'), html);
