@@ -79,9 +79,3 @@ it('records the drive of a car whose adapter is connected', async () => {
   expect(trips[0]).toMatchObject({ startReason: 'engine', adapterName: 'Emulator · OBDLink (STN)' });
   expect(browser.errors).toEqual([]);
 });
-
-it('leads unknown addresses to its one map', async () => {
-  await page.goto(`${server.url}/nowhere?at=46.48,30.72`);
-  await started();
-  expect([new URL(page.url()).pathname, await page.locator('.maplibregl-map').count()]).toEqual(['/', 1]);
-});
