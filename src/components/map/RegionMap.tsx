@@ -1,66 +1,50 @@
-import { useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { type Box, entranceArea, entranceFeatures } from '../../config/mapNear';
-import type { MapStyle } from '../../config/mapStyle';
-import { useScreenStyle } from '../../config/screenStyle';
-import { useColorScheme } from '../../platform/display';
-import { type Bounds, MapCamera, MapView } from '../../platform/map';
-import { installedRegion } from '../../services/offline-map/installedMaps';
-import { activeCameras, activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
-import { type Scheme, usePalette } from '../../theme/palette';
+import { useHasUsableMap } from '../../config/packStyle';
+import { usePosition } from '../../providers/position';
+import { useRecorderSnapshot, useRouteSnapshot, useRuntime } from '../../providers/runtime';
+import { usePalette } from '../../theme/palette';
+import { useCameraMode } from './camera/useCameraMode';
 import { FirstMap } from './FirstMap';
-import { CameraLayers } from './layers/CameraLayers';
-import { EntranceLayers } from './layers/EntranceLayers';
-import { MapCredit } from './MapCredit';
-
-/** Near enough for street names. */
-const STREET_ZOOM = 14.8;
+import { MapSurface } from './MapSurface';
+import { useHeadingUp } from './orientation/headingUp';
 
 /** The active region over the whole screen, or in its place the way to a first one. */
 export function RegionMap() {
   const { bg } = usePalette();
-  const { installed } = useMapPacks();
-  const scheme = useColorScheme() === 'dark' ? 'dark' : 'light';
-  const style = useScreenStyle(scheme);
-  const region = installedRegion(installed, installed.active);
   return (
     <View style={[StyleSheet.absoluteFill, { backgroundColor: bg }]}>
-      {style && region ? (
-        <RegionSurface style={style} bounds={region.bounds} scheme={scheme} />
-      ) : (
-        <FirstMap />
-      )}
+      {useHasUsableMap() ? <FollowingMap /> : <FirstMap />}
     </View>
   );
 }
 
-interface RegionSurfaceProps {
-  style: MapStyle;
-  bounds: Bounds;
-  scheme: Scheme;
-}
+/** Room for the ends of a route. */
+const FRAME_PADDING = { top: 60, bottom: 60, left: 60, right: 60 };
 
-function RegionSurface({ style, bounds, scheme }: RegionSurfaceProps) {
-  const { installed } = useMapPacks();
-  const [loaded, setLoaded] = useState(false);
-  const [area, setArea] = useState<Box | null>(null);
-  const index = activeSearchIndex(installed);
-  const entrances = useMemo(() => entranceFeatures(index, area), [index, area]);
+/** The map with the camera that a drive needs, and nothing over it. */
+function FollowingMap() {
+  const { recorder } = useRuntime();
+  const position = usePosition();
+  const trip = useRecorderSnapshot().state;
+  const note = (text: string) => recorder.note(text);
+  const camera = useCameraMode({
+    recording: trip === 'recording',
+    onTrip: trip === 'recording' || trip === 'lingering',
+    speedMps: position?.speedMps,
+    route: useRouteSnapshot(),
+    log: note,
+  });
   return (
-    <>
-      <MapView
-        style={StyleSheet.absoluteFill}
-        mapStyle={style}
-        onStyleLoaded={() => setLoaded(true)}
-        onRegionChanged={({ bounds = null, zoom = 0 }) =>
-          setArea(before => entranceArea(before, bounds, zoom))
-        }
-      >
-        <MapCamera initial={{ bounds, zoom: STREET_ZOOM }} />
-        <EntranceLayers entrances={entrances} near={null} />
-        <CameraLayers cameras={activeCameras(installed)?.index.cameras ?? null} />
-      </MapView>
-      <MapCredit at={{ bottom: 8, left: 18 }} scheme={scheme} start={loaded} />
-    </>
+    <MapSurface
+      mode={camera.cameraMode}
+      overview={camera.overview}
+      headingUpRad={useHeadingUp(position, null)}
+      ghostView={false}
+      framePadding={FRAME_PADDING}
+      pin={null}
+      onUserInteraction={camera.onGesture}
+      onLongPress={() => {}}
+      logCamera={note}
+    />
   );
 }
