@@ -59,28 +59,6 @@ export const STOPWORDS: ReadonlySet<string> = new Set(
   ].flatMap(line => line.split(' ')),
 );
 
-export interface QueryToken {
-  text: string;
-  /** May be the beginning of a word still being typed. */
-  prefix: boolean;
-  /** Need not match. */
-  optional: boolean;
-  /** Comes from the word that holds the house number. */
-  house: boolean;
-}
-
-export interface ParsedQuery {
-  tokens: QueryToken[];
-  /** The folded house number. */
-  house: string | null;
-}
-
-export interface SplitQuery {
-  rest: string;
-  /** The folded label of a building's entrance. */
-  entrance: string | null;
-}
-
 export function translit(text: string): string {
   // Composed first, so that и with a separate breve is the letter й; taken apart afterwards to drop accents.
   return Array.from(text.toLowerCase().normalize('NFC'), letter => LATIN_LETTERS[letter] ?? letter)
@@ -100,61 +78,4 @@ export function fold(text: string): string[] {
 /** Folds a house number or the label of an entrance: 12-А gives 12a, and 22/1 keeps its slash. */
 export function foldHouse(text: string): string {
   return translit(text).replace(/[^a-z0-9/]/g, '');
-}
-
-export function parseQuery(text: string): ParsedQuery {
-  const words = text.split(/[\s,;]+/).filter(Boolean);
-  const open = !/[\s,;]$/.test(text);
-  const houseAt = words.findLastIndex(word => /^\d/.test(word) && word.length <= 10);
-
-  const tokens = words.flatMap((word, w) =>
-    fold(word).map((folded, f, all): QueryToken => {
-      const prefix = open && w === words.length - 1 && f === all.length - 1;
-      return { text: folded, prefix, optional: isOptional(folded, prefix), house: w === houseAt };
-    }),
-  );
-  const onlyNumbers = tokens.every(token => token.house || /^\d+$/.test(token.text));
-  return { tokens, house: houseAt < 0 || onlyNumbers ? null : foldHouse(words[houseAt]) || null };
-}
-
-function isOptional(word: string, prefix: boolean): boolean {
-  if (STOPWORDS.has(word) || /^[a-z]$/.test(word)) return true;
-  return prefix && [...STOPWORDS].some(stopword => stopword.startsWith(word));
-}
-
-const START = String.raw`(?:^|[\s,;])`;
-const APOSTROPHE = "['’ʼ`]?";
-const ENTRANCE = String.raw`(?:п[іi]д${APOSTROPHE}[їi]зд|под[ъь]?езд|п\.?|entrance|entr?\.?|pid${APOSTROPHE}izd)`;
-const ENTRANCE_BEGUN = `(?:п[іi]д${APOSTROPHE}[їi]?з?д?|под[ъь]?е?з?д?|entr?a?n?c?e?)`;
-const LETTER = '[a-zа-яієїґ]';
-
-const WORD_THEN_NUMBER = new RegExp(String.raw`${START}${ENTRANCE}\s*(\d{1,3}${LETTER}?)\s*$`, 'i');
-// The letter is taken last, so that in 3й під'їзд the й is the ending of "third" and no part of the label.
-const NUMBER_THEN_WORD = new RegExp(
-  String.raw`${START}(\d{1,3}${LETTER}??)(?:\s*-?\s*[йиі])?\s*${ENTRANCE}\s*$`,
-  'i',
-);
-const HOUSE_THEN_NUMBER = new RegExp(String.raw`(${START}\d[^\s,;]*)[\s,;]+(\d{1,3})\s*$`);
-const WORD_BEGUN = new RegExp(String.raw`${START}${ENTRANCE_BEGUN}\s*$`, 'i');
-const HOUSE = new RegExp(String.raw`${START}\d`);
-const HOUSE_AT_END = new RegExp(String.raw`${START}\d[^\s,;]*[\s,;]*$`);
-
-/** Takes the entrance off the end of an address: Хрещатик 22 під'їзд 3, Хрещатик 22 п3, Хрещатик 22 3. */
-export function splitEntrance(text: string): SplitQuery {
-  const marked = WORD_THEN_NUMBER.exec(text) ?? NUMBER_THEN_WORD.exec(text);
-  if (marked) {
-    const rest = text.slice(0, marked.index);
-    if (HOUSE.test(rest)) return { rest, entrance: foldHouse(marked[1]) };
-  }
-  const bare = HOUSE_THEN_NUMBER.exec(text);
-  if (bare && /[^\d\s,;]/.test(text.slice(0, bare.index))) {
-    return { rest: text.slice(0, bare.index) + bare[1], entrance: bare[2] };
-  }
-  const begun = WORD_BEGUN.exec(text);
-  if (begun) {
-    const rest = text.slice(0, begun.index);
-    // The blank ends the house number: it is no longer being typed.
-    if (HOUSE_AT_END.test(rest)) return { rest: `${rest} `, entrance: null };
-  }
-  return { rest: text, entrance: null };
 }

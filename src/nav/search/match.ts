@@ -1,5 +1,5 @@
-import type { QueryToken } from './fold';
 import { type NearWords, nearWords, typoBudget } from './nearWords';
+import type { QueryToken } from './query';
 import type { Range, Settlements } from './settlements';
 import type { WordTable } from './wordTable';
 

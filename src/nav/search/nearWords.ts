@@ -1,4 +1,4 @@
-import type { QueryToken } from './fold';
+import type { QueryToken } from './query';
 import type { Range } from './settlements';
 import type { WordTable } from './wordTable';
 

@@ -1,7 +1,8 @@
-import { type QueryToken, STOPWORDS } from './fold';
+import { STOPWORDS } from './fold';
 import { EntityKind, NONE } from './format';
 import type { Match } from './match';
 import type { NearWords } from './nearWords';
+import type { QueryToken } from './query';
 import type { Entity, SearchFile } from './searchFile';
 
 /** What a query says, beside the match's bits: the words that must fit, with their typos, and all of them. */

@@ -1,9 +1,10 @@
 import type { LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
 import type { Entrances } from './entrances';
-import { foldHouse, parseQuery, type QueryToken, splitEntrance } from './fold';
+import { foldHouse } from './fold';
 import { degreesOf, EntityKind } from './format';
 import { type Lookup, lookUp, matchAll } from './match';
+import { parseQuery, type QueryToken, splitEntrance } from './query';
 import { once } from './remember';
 import { addressResult, distancePenalty, entityResult, type House, type SearchResult } from './results';
 import { coarseScore, score } from './score';
