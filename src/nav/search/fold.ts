@@ -75,7 +75,9 @@ export function fold(text: string): string[] {
   return translit(text).match(/[a-z0-9]+/g) ?? [];
 }
 
-/** Folds a house number or the label of an entrance: 12-А gives 12a, and 22/1 keeps its slash. */
+/** Folds a house number or the label of an entrance: 12-А gives 12a, 22/1 keeps its slash, 8 корп. 1 gives 8k1. */
 export function foldHouse(text: string): string {
-  return translit(text).replace(/[^a-z0-9/]/g, '');
+  return translit(text)
+    .replace(/[^a-z0-9/]/g, '')
+    .replace(/korp(us)?/, 'k');
 }

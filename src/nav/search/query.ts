@@ -26,15 +26,26 @@ export function parseQuery(text: string): ParsedQuery {
   const words = text.split(/[\s,;]+/).filter(Boolean);
   const open = !/[\s,;]$/.test(text);
   const houseAt = words.findLastIndex(word => /^\d/.test(word) && word.length <= 10);
+  const houseEnd = houseAt + (hasLoneLetter(words, houseAt) ? 2 : 1);
 
   const tokens = words.flatMap((word, w) =>
     fold(word).map((folded, f, all): QueryToken => {
       const prefix = open && w === words.length - 1 && f === all.length - 1;
-      return { text: folded, prefix, optional: isOptional(folded, prefix), house: w === houseAt };
+      const isHouse = w >= houseAt && w < houseEnd;
+      return { text: folded, prefix, optional: isOptional(folded, prefix), house: isHouse };
     }),
   );
   const onlyNumbers = tokens.every(token => token.house || /^\d+$/.test(token.text));
-  return { tokens, house: houseAt < 0 || onlyNumbers ? null : foldHouse(words[houseAt]) || null };
+  const house = houseAt < 0 || onlyNumbers ? '' : foldHouse(words.slice(houseAt, houseEnd).join(''));
+  return { tokens, house: house || null };
+}
+
+/** Whether a house number goes on in a word of its own, as in "8 б". */
+function hasLoneLetter(words: string[], houseAt: number): boolean {
+  const letter = words[houseAt + 1] ?? '';
+  if (!/\d$/.test(words[houseAt] ?? '') || !/^\p{L}$/u.test(letter)) return false;
+  // "22 п" is on its way to "22 під'їзд 3", and "22 м Одеса" or "22 в Одесі" tells the settlement.
+  return !/[пp]/i.test(letter) && (houseAt + 2 === words.length || !/[мсгву]/i.test(letter));
 }
 
 function isOptional(word: string, prefix: boolean): boolean {
@@ -47,6 +58,7 @@ const APOSTROPHE = "['’ʼ`]?";
 const ENTRANCE = String.raw`(?:п[іi]д${APOSTROPHE}[їi]зд|под[ъь]?езд|п\.?|entrance|entr?\.?|pid${APOSTROPHE}izd)`;
 const ENTRANCE_BEGUN = `(?:п[іi]д${APOSTROPHE}[їi]?з?д?|под[ъь]?е?з?д?|entr?a?n?c?e?)`;
 const LETTER = '[a-zа-яієїґ]';
+const NUMBER = String.raw`\d[^\s,;]*(?:\s+${LETTER})?`;
 
 const WORD_THEN_NUMBER = new RegExp(String.raw`${START}${ENTRANCE}\s*(\d{1,3}${LETTER}?)\s*$`, 'i');
 // The letter is taken last, so that in 3й під'їзд the й is the ending of "third" and no part of the label.
@@ -54,10 +66,10 @@ const NUMBER_THEN_WORD = new RegExp(
   String.raw`${START}(\d{1,3}${LETTER}??)(?:\s*-?\s*[йиі])?\s*${ENTRANCE}\s*$`,
   'i',
 );
-const HOUSE_THEN_NUMBER = new RegExp(String.raw`(${START}\d[^\s,;]*)[\s,;]+(\d{1,3})\s*$`);
+const HOUSE_THEN_NUMBER = new RegExp(String.raw`(${START}${NUMBER})[\s,;]+(\d{1,3})\s*$`, 'i');
 const WORD_BEGUN = new RegExp(String.raw`${START}${ENTRANCE_BEGUN}\s*$`, 'i');
 const HOUSE = new RegExp(String.raw`${START}\d`);
-const HOUSE_AT_END = new RegExp(String.raw`${START}\d[^\s,;]*[\s,;]*$`);
+const HOUSE_AT_END = new RegExp(String.raw`${START}${NUMBER}[\s,;]*$`, 'i');
 
 /** Takes the entrance off the end of an address: Хрещатик 22 під'їзд 3, Хрещатик 22 п3, Хрещатик 22 3. */
 export function splitEntrance(text: string): SplitQuery {
@@ -77,4 +89,17 @@ export function splitEntrance(text: string): SplitQuery {
     if (HOUSE_AT_END.test(rest)) return { rest: `${rest} `, entrance: null };
   }
   return { rest: text, entrance: null };
+}
+
+const HOUSE_WORD = new RegExp(String.raw`(${START})(?:(?:№|будинок|буд\.?|дом|д\.?)\s*)+(?=\d)`, 'gi');
+const BLOCK = new RegExp(
+  String.raw`(${START}\d[^\s,;]*)[\s,;]+(?:к|корп|корпус|k|korp|korpus)\.?\s*(?=\d)`,
+  'gi',
+);
+const FLAT = new RegExp(String.raw`(${START}\d.*?)[\s,;]+(?:кв|квартира)\.?\s*\d*(?=$|[\s,;])`, 'i');
+
+/** Writes the numbers of an address as the map data does: "буд. №12, корп. 2, кв. 5" gives "12к2". */
+export function tidyNumbers(text: string): string {
+  // The blank in place of the flat ends the house number: it is no longer being typed.
+  return text.replace(HOUSE_WORD, '$1').replace(BLOCK, '$1к').replace(FLAT, '$1 ');
 }

@@ -4,7 +4,7 @@ import type { Entrances } from './entrances';
 import { foldHouse } from './fold';
 import { degreesOf, EntityKind } from './format';
 import { type Lookup, lookUp, matchAll } from './match';
-import { parseQuery, type QueryToken, splitEntrance } from './query';
+import { parseQuery, type QueryToken, splitEntrance, tidyNumbers } from './query';
 import { once } from './remember';
 import { addressResult, distancePenalty, entityResult, type House, type SearchResult } from './results';
 import { coarseScore, score } from './score';
@@ -58,7 +58,7 @@ export class TextSearch {
 
   /** The best finds first. */
   search(text: string, { near = null, limit = DEFAULT_LIMIT }: SearchOptions = {}): SearchResult[] {
-    const { rest, entrance } = splitEntrance(text);
+    const { rest, entrance } = splitEntrance(tidyNumbers(text));
     const { tokens: typed, house } = parseQuery(rest);
     const tokens = typed.slice(0, MAX_TOKENS);
     const required = tokens.filter(token => !token.optional);
