@@ -104,14 +104,19 @@ function misspeltNames({ file, names }: Country): void {
     return { name, text: misspelt(random, name) };
   });
   const compare = (by: string, find: (text: string) => { name: string }[], memoryMb: number) => {
-    let found = 0;
+    const places: number[] = [];
     const times = typed.map(({ name, text }) =>
-      timed(() => {
-        if (find(text).some(result => result.name === name)) found++;
-      }),
+      timed(() => places.push(find(text).findIndex(result => result.name === name))),
     );
-    const share = `${((100 * found) / typed.length).toFixed(1)} %`;
-    return { by, 'among the first ten': share, ...spread(times), memory: `${memoryMb.toFixed()} MB` };
+    const share = (isRight: (place: number) => boolean) =>
+      `${((100 * places.filter(isRight).length) / typed.length).toFixed(1)} %`;
+    return {
+      by,
+      first: share(place => place === 0),
+      'among the first ten': share(place => place >= 0),
+      ...spread(times),
+      memory: `${memoryMb.toFixed()} MB`,
+    };
   };
 
   const ours = withFile(file, source => {

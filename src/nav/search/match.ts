@@ -5,14 +5,17 @@ import type { WordTable } from './wordTable';
 
 const MAX_MATCHES = 3000;
 
-/** Where a word of a query leads: to what bears it, and through settlements to what lies in them. */
-export interface Lookup {
+/** The entities that bear a word, and through settlements what lies in those. */
+interface Reach {
   ids: Uint32Array;
   ranges: Range[];
-  /** The same with typos. */
-  nearIds: Uint32Array;
-  nearRanges: Range[];
-  near: NearWords;
+}
+
+/** Where a word of a query leads. */
+export interface Lookup {
+  /** As typed, with one typo at most, and with two. */
+  reaches: Reach[];
+  near: NearWords[];
   /** How many entities that are. */
   cost: number;
 }
@@ -26,16 +29,20 @@ export interface Match {
   via: number;
   /** Those of either kind that needed a typo. */
   typo: number;
+  /** Those of them that needed two. */
+  twoTypos: number;
 }
 
 export function lookUp(words: WordTable, settlements: Settlements, token: QueryToken): Lookup {
-  const ids = words.entitiesOf([token.prefix ? words.beginningWith(token.text) : words.exactly(token.text)]);
-  const near = nearWords(words, token, typoBudget(token));
-  const nearIds = words.entitiesOf(near.spans);
-  const ranges = settlements.childrenOf(ids);
-  const nearRanges = settlements.childrenOf(nearIds);
-  const inRanges = [...ranges, ...nearRanges].reduce((sum, { from, to }) => sum + to - from, 0);
-  return { ids, ranges, nearIds, nearRanges, near, cost: ids.length + nearIds.length + inRanges };
+  const near = Array.from({ length: typoBudget(token) }, (_, i) => nearWords(words, token, i + 1));
+  const asTyped = token.prefix ? words.beginningWith(token.text) : words.exactly(token.text);
+  const reaches = [[asTyped], ...near.map(({ spans }) => spans)].map((spans): Reach => {
+    const ids = words.entitiesOf(spans);
+    return { ids, ranges: settlements.childrenOf(ids) };
+  });
+  const costOf = ({ ids, ranges }: Reach) =>
+    ranges.reduce((sum, { from, to }) => sum + to - from, ids.length);
+  return { reaches, near, cost: reaches.reduce((sum, reach) => sum + costOf(reach), 0) };
 }
 
 /**
@@ -46,7 +53,7 @@ export function matchAll(lookups: Lookup[], local: Range[]): Match[] {
   if (lookups.some(({ cost }) => cost === 0)) return [];
   const rarest = lookups.reduce((a, b) => (b.cost < a.cost ? b : a));
   const matches = new Map<number, Match>();
-  for (const id of candidates(rarest, rarest.ids.length > MAX_MATCHES ? local : [])) {
+  for (const id of candidates(rarest, rarest.cost > MAX_MATCHES ? local : [])) {
     const match = matchOne(id, lookups);
     if (match) matches.set(id, match);
     if (matches.size === MAX_MATCHES) break;
@@ -55,35 +62,29 @@ export function matchAll(lookups: Lookup[], local: Range[]): Match[] {
 }
 
 /** Everything that a lookup leads to, some of it more than once. */
-function* candidates({ ids, nearIds, ranges, nearRanges }: Lookup, local: Range[]): Generator<number> {
-  for (const { from, to } of local) {
-    for (let i = lowerBound(ids, from); ids[i] < to; i++) yield ids[i];
+function* candidates({ reaches }: Lookup, local: Range[]): Generator<number> {
+  for (const { ids } of reaches) {
+    for (const { from, to } of local) {
+      for (let i = lowerBound(ids, from); ids[i] < to; i++) yield ids[i];
+    }
   }
-  yield* ids;
-  yield* nearIds;
-  for (const { from, to } of [...ranges, ...nearRanges]) {
+  for (const { ids } of reaches) yield* ids;
+  for (const { from, to } of reaches.flatMap(({ ranges }) => ranges)) {
     for (let id = from; id < to; id++) yield id;
   }
 }
 
 function matchOne(id: number, lookups: Lookup[]): Match | null {
-  const match = { id, direct: 0, via: 0, typo: 0 };
+  const match = { id, direct: 0, via: 0, typo: 0, twoTypos: 0 };
   for (let k = 0; k < lookups.length; k++) {
-    const { ids, ranges, nearIds, nearRanges } = lookups[k];
+    const { reaches } = lookups[k];
     const bit = 1 << k;
-    if (isListed(ids, id)) {
-      match.direct |= bit;
-    } else if (isInRanges(ranges, id)) {
-      match.via |= bit;
-    } else if (isListed(nearIds, id)) {
-      match.direct |= bit;
-      match.typo |= bit;
-    } else if (isInRanges(nearRanges, id)) {
-      match.via |= bit;
-      match.typo |= bit;
-    } else {
-      return null;
-    }
+    const typos = reaches.findIndex(({ ids, ranges }) => isListed(ids, id) || isInRanges(ranges, id));
+    if (typos < 0) return null;
+    if (isListed(reaches[typos].ids, id)) match.direct |= bit;
+    else match.via |= bit;
+    if (typos > 0) match.typo |= bit;
+    if (typos > 1) match.twoTypos |= bit;
   }
   // A street is no find when only its settlement was named.
   return match.direct ? match : null;

@@ -9,26 +9,36 @@ import { WordTable } from './wordTable';
 
 const SEED = 4;
 const random = new Rng(SEED);
-const anyWord = (length: number) => Array.from({ length }, () => 'acskh'[random.index(5)]).join('');
+const anyWord = (length: number) => Array.from({ length }, () => 'acskhi'[random.index(6)]).join('');
 const words = Array.from(new Set(Array.from({ length: 200 }, () => `a${anyWord(random.index(9))}`))).sort();
 const content = words.map(name => ({ kind: EntityKind.poi, tag: 'a=b', name, lat: 46, lon: 30, rank: 0 }));
 const file = writeSearch({ settlements: [], elsewhere: content, stops: [] }, '2025-01-01');
 const table = new WordTable(new SearchFile(memorySource(file)));
+
+const LONG_LETTERS = ['ch', 'ia', 'kh', 'sh', 'shch'];
+
+/** The letters that a word may begin with. */
+function firstLetters(word: string): string[] {
+  return [word.slice(0, 1), ...LONG_LETTERS.filter(letter => word.startsWith(letter))].filter(Boolean);
+}
 
 /** Counted the slow way: by every way to go on from the beginnings of both words. */
 function typos(a: string, b: string, known: Map<string, number>): number {
   if (a === b) return 0;
   const key = `${a} ${b}`;
   if (known.has(key)) return known.get(key)!;
-  const ways = ['', a.slice(0, 1)].flatMap(headA =>
-    ['', b.slice(0, 1)].map(headB => {
-      if (!headA && !headB) return Infinity;
-      const rest = typos(a.slice(headA.length), b.slice(headB.length), known);
-      return rest + (headA === headB ? 0 : 1);
-    }),
-  );
-  const isSwapped = a.length > 1 && a[0] === b[1] && a[1] === b[0];
-  if (isSwapped) ways.push(1 + typos(a.slice(2), b.slice(2), known));
+  const after = (lettersA: string, lettersB: string) =>
+    typos(a.slice(lettersA.length), b.slice(lettersB.length), known);
+  const ways = [
+    ...firstLetters(a).map(letter => 1 + after(letter, '')),
+    ...firstLetters(b).map(letter => 1 + after('', letter)),
+  ];
+  for (const inA of firstLetters(a)) {
+    for (const inB of firstLetters(b)) ways.push(after(inA, inB) + (inA === inB ? 0 : 1));
+    for (const next of firstLetters(a.slice(inA.length))) {
+      if (b.startsWith(next + inA)) ways.push(1 + after(inA + next, next + inA));
+    }
+  }
   known.set(key, Math.min(...ways));
   return known.get(key)!;
 }

@@ -1,5 +1,6 @@
 import type { QueryToken } from './query';
 import type { Range } from './settlements';
+import { begunAt, lengthsAt } from './typedLetters';
 import type { WordTable } from './wordTable';
 
 /** The words of a table that a misspelt word may mean. */
@@ -20,7 +21,7 @@ export function typoBudget({ text, prefix }: QueryToken): number {
 
 /**
  * Finds the words with at least one typo and at most `budget`: a letter too many, too few or wrong, or two swapped
- * neighbours. The first letter is taken to be right.
+ * neighbours. A letter is what a driver types: ж, which the table spells zh, is one. The first is taken to be right.
  *
  * The distances to all beginnings of a word make a table with a row per letter. Words come in order, so each
  * goes on from the rows of the letters that it shares with the one before, and a beginning that is already too
@@ -45,7 +46,7 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
     let next = 0;
     while (depth < length && next === 0) {
       depth++;
-      const closest = distances.addRow(depth, letters[start + depth - 1], letters[start + depth - 2]);
+      const closest = distances.addRow(letters, start, depth);
       const distance = distances.whole(depth);
       const isNear = prefix && distance <= budget;
       // Too far off, it stays so however the word goes on.
@@ -76,11 +77,16 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
 /** The distances of one text to a word that grows and shrinks at its end. */
 class Distances {
   private readonly text: number[];
-  private readonly rows: Uint16Array[];
+  /** Lengths of the typed letters that may end at each place of the text. */
+  private readonly typed: (readonly number[])[];
+  private readonly rows: Uint16Array[] = [];
+  /** The smallest distance in each row. */
+  private readonly closest: number[] = [];
 
   constructor(text: string) {
     this.text = Array.from(text, letter => letter.charCodeAt(0));
-    this.rows = [Uint16Array.from({ length: text.length + 1 }, (_, i) => i)];
+    this.typed = Array.from({ length: text.length + 1 }, (_, end) => lengthsAt(this.text, 0, end));
+    this.addRow(new Uint8Array(), 0, 0);
   }
 
   /** Between the whole text and the word's first letters. */
@@ -88,23 +94,44 @@ class Distances {
     return this.rows[depth][this.text.length];
   }
 
-  /** Adds a letter as the word's last. Returns the smallest distance to any beginning of the text. */
-  addRow(depth: number, letter: number, letterBefore: number): number {
-    const { text, rows } = this;
+  /** Adds the last of a word's first letters. Returns how near the text may still come as the word goes on. */
+  addRow(letters: Uint8Array, start: number, depth: number): number {
+    const { text, typed, rows, closest } = this;
     rows[depth] ??= new Uint16Array(text.length + 1);
     const row = rows[depth];
-    const above = rows[depth - 1];
-    row[0] = depth;
-    let closest = depth;
-    for (let i = 1; i < row.length; i++) {
-      let distance = above[i - 1] + (text[i - 1] === letter ? 0 : 1);
-      distance = Math.min(distance, above[i] + 1, row[i - 1] + 1);
-      const isSwapped = depth > 1 && i > 1 && letter === text[i - 2] && letterBefore === text[i - 1];
-      if (isSwapped) distance = Math.min(distance, rows[depth - 2][i - 2] + 1);
+    const end = start + depth;
+    const lengths = lengthsAt(letters, start, end);
+    closest[depth] = Infinity;
+    for (let i = 0; i < row.length; i++) {
+      let distance = depth + i;
+      for (const inWord of lengths) distance = Math.min(distance, rows[depth - inWord][i] + 1);
+      for (const inText of typed[i]) {
+        distance = Math.min(distance, row[i - inText] + 1);
+        for (const inWord of lengths) {
+          const isSame = inWord + inText === 2 && text[i - 1] === letters[end - 1];
+          distance = Math.min(distance, rows[depth - inWord][i - inText] + (isSame ? 0 : 1));
+          const both = inWord + inText;
+          if (both <= depth && both <= i && this.isSwapped(letters, end, i, inWord, inText)) {
+            distance = Math.min(distance, rows[depth - both][i - both] + 1);
+          }
+        }
+      }
       row[i] = distance;
-      if (distance < closest) closest = distance;
+      if (distance < closest[depth]) closest[depth] = distance;
     }
-    return closest;
+    // A letter that has begun may yet replace what its first Latin letters cost.
+    let nearest = closest[depth];
+    for (let back = begunAt(letters, start, end); back > 0; back--) {
+      nearest = Math.min(nearest, closest[depth - back]);
+    }
+    return nearest;
+  }
+
+  /** Whether the word's last two letters, the last of them `inWord` long, end the text the other way round. */
+  private isSwapped(letters: Uint8Array, end: number, i: number, inWord: number, inText: number): boolean {
+    for (let k = 1; k <= inText; k++) if (letters[end - inWord - k] !== this.text[i - k]) return false;
+    for (let k = 1; k <= inWord; k++) if (letters[end - k] !== this.text[i - inText - k]) return false;
+    return true;
   }
 }
 

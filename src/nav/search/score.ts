@@ -12,13 +12,17 @@ export interface ScoredQuery {
   tokens: QueryToken[];
 }
 
+/** What a word loses for a second typo. */
+const SECOND_TYPO = 2;
+
 /** Points by the match alone, to choose whose names are worth reading. */
-export function coarseScore(entity: Entity, { direct, via, typo }: Match): number {
+export function coarseScore(entity: Entity, { direct, via, typo, twoTypos }: Match): number {
   return (
     8 * bitCount(direct & ~typo) +
     5 * bitCount(via & ~typo) +
     3 * bitCount(direct & typo) +
-    2 * bitCount(via & typo) +
+    2 * bitCount(via & typo) -
+    SECOND_TYPO * bitCount(twoTypos) +
     kindScore(entity)
   );
 }
@@ -30,6 +34,7 @@ export function score(file: SearchFile, entity: Entity, match: Match, query: Sco
   let points = kindScore(entity);
   query.required.forEach((token, k) => {
     const bit = 1 << k;
+    if (match.twoTypos & bit) points -= SECOND_TYPO;
     if (match.via & bit) points += match.typo & bit ? 2 : 5;
     else if (match.typo & bit) points += 3;
     else if (words.includes(token.text)) points += 10;

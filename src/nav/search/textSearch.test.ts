@@ -119,6 +119,7 @@ describe('a find', () => {
     ['the whole word', 'Сонячна ', 10 + 6 + 6],
     ['its beginning', 'Сонячн', 7 + 6 + 6],
     ['a misspelt word', 'Санячна ', 3 + 6 + 6],
+    ['one misspelt twice', 'Санячма ', 1 + 6 + 6],
     ['a name that is not shown', 'Ленина ', 6 - 0.5 + 6],
     ['the settlement too', 'Одеса Сонячна ', 5 + 10 + 6 + 6],
     ['the settlement misspelt', 'Одиса Сонячна ', 2 + 10 + 6 + 6],

@@ -98,7 +98,7 @@ export class TextSearch {
     const candidates = house ? weighed.filter(({ entity }) => mayHaveHouse(entity)) : weighed;
     candidates.sort((a, b) => b.coarse - a.coarse);
 
-    const query = { required, tokens, near: fitting.map(lookup => lookup.near) };
+    const query = { required, tokens, near: fitting.flatMap(lookup => lookup.near) };
     return candidates.slice(0, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(({ entity, match }) => {
       const points = score(this.file, entity, match, query);
       const there = points - distancePenalty(near, entity);
