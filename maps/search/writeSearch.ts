@@ -1,5 +1,5 @@
 import { haversineM } from '../../src/nav/geo/geodesy';
-import { fold } from '../../src/nav/search/fold';
+import { fold, STOPWORDS } from '../../src/nav/search/fold';
 import {
   CELL_COLS,
   COORD_SCALE,
@@ -192,11 +192,21 @@ function numberEntities({ settlements, elsewhere }: SearchContent): NumberedEnti
   return numbered;
 }
 
+/** Letters that people write otherwise in Latin than the official table does, which the search folds by. */
+const EVERYDAY_LATIN: Record<string, string> = { г: 'g', и: 'i', ї: 'yi', й: 'y', х: 'h', ц: 'c', щ: 'sch' };
+
+/** The folded words of a name, and as "gagarina" what is officially "haharina". Kinds of streets need no second one. */
+function wordsOf(name: string): string[] {
+  const everyday = name.toLowerCase().replace(/[гиїйхцщ]/g, letter => EVERYDAY_LATIN[letter]);
+  const words = fold(name);
+  return [...words, ...fold(everyday).filter((_, i) => !STOPWORDS.has(words[i]))];
+}
+
 /** The words of all names in byte order, each with the ids of the entities that bear it. */
 function indexWords(entries: SearchEntry[]): { word: string; ids: number[] }[] {
   const index = new Map<string, number[]>();
   entries.forEach(({ name, nameEn = '', otherNames = [] }, id) => {
-    for (const word of new Set([name, nameEn, ...otherNames].flatMap(fold))) {
+    for (const word of new Set([name, nameEn, ...otherNames].flatMap(wordsOf))) {
       const ids = index.get(word);
       if (ids) ids.push(id);
       else index.set(word, [id]);
