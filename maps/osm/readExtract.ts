@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs';
-import { inflateSync } from 'node:zlib';
 import { PbfReader } from 'pbf';
+import { ids, indexes, integers } from './column';
 import { type Extra, NO_EXTRA } from './extra';
 import {
   type Box,
@@ -12,6 +11,7 @@ import {
   type TagColumns,
   Ways,
 } from './extract';
+import { readBlocks } from './readBlocks';
 
 /** Reads an OpenStreetMap extract (`.osm.pbf`), sorted by id as extracts usually are. */
 export function readExtract(file: string, extra: Extra = NO_EXTRA): Extract {
@@ -23,60 +23,17 @@ export function readExtract(file: string, extra: Extra = NO_EXTRA): Extract {
   return content.finish(file);
 }
 
-const LENGTH_BYTES = 4;
-/** The format's own limit on the header of a block. */
-const MAX_BLOCK_HEADER = 64 * 1024;
-
-/** A file is a run of blocks: the length of a header, the header with type and size, the data. */
-function readBlocks(file: string, read: (type: string, data: Uint8Array) => void): void {
-  const bytes = readFileSync(file);
-  if (bytes.length === 0) throw new Error(`${file} is empty`);
-  let at = 0;
-  const take = (length: number) => {
-    if (at + length > bytes.length) {
-      throw new Error(`a block needs ${length} bytes, ${bytes.length - at} are left`);
-    }
-    at += length;
-    return bytes.subarray(at - length, at);
-  };
-  while (at < bytes.length) {
-    const blockAt = at;
-    try {
-      const headerLength = take(LENGTH_BYTES).readUInt32BE();
-      if (headerLength > MAX_BLOCK_HEADER) throw new Error('no OpenStreetMap block begins here');
-      const header = { type: '', size: 0 };
-      new PbfReader(take(headerLength)).readFields((field, header, pbf) => {
-        if (field === 1) header.type = pbf.readString();
-        else if (field === 3) header.size = pbf.readVarint();
-      }, header);
-      read(header.type, unpack(take(header.size)));
-    } catch (error) {
-      throw new Error(`${file} is damaged at byte ${blockAt}: ${(error as Error).message}`);
-    }
-  }
-}
-
-function unpack(blob: Uint8Array): Uint8Array {
-  const pbf = new PbfReader(blob);
-  for (let field = pbf.nextField(); field !== 0; field = pbf.nextField()) {
-    if (field === 1) return pbf.readBytes();
-    if (field === 3) return inflateSync(pbf.readBytes());
-    pbf.skip(pbf.type);
-  }
-  throw new Error('its data is packed in a way that this tool cannot read');
-}
-
 /** Gathers the elements of all blocks. */
 class Content {
   private readonly texts = new Texts();
   private readonly nodes: TaggedIds;
   private readonly ways: TaggedIds;
   private readonly relations: TaggedIds;
-  private readonly lon: number[] = [];
-  private readonly lat: number[] = [];
+  private readonly lon = integers();
+  private readonly lat = integers();
   /** Node ids of all ways, one after another; way i begins at wayStart[i]. */
-  private readonly wayNodes: number[] = [];
-  private readonly wayStart: number[] = [];
+  private readonly wayNodes = ids();
+  private readonly wayStart = indexes();
   private readonly members: { kind: Member['kind']; id: number; role: string }[][] = [];
   private bounds: Box | null = null;
   private newestS = 0;
@@ -228,8 +185,8 @@ class Content {
   }
 
   finish(file: string): Extract {
-    if (this.ways.ids.length === 0) throw new Error(`${file} holds no roads`);
-    let lastId = this.nodes.ids[this.nodes.ids.length - 1];
+    if (this.ways.count === 0) throw new Error(`${file} holds no roads`);
+    let { lastId } = this.nodes;
     for (const { lon, lat, tags } of this.extra.places) {
       this.nodes.startElement(++lastId);
       this.lon.push(Math.round(lon * 1e6));
@@ -242,13 +199,13 @@ class Content {
     const [nodeIds, wayIds, relationIds] = [this.nodes, this.ways, this.relations].map(kind =>
       kind.finish(file),
     );
-    const nodes = new Nodes(nodeIds.ids, nodeIds.tags, Int32Array.from(this.lon), Int32Array.from(this.lat));
-    const refs = Uint32Array.from(this.wayNodes, id => {
+    const nodes = new Nodes(nodeIds.ids, nodeIds.tags, this.lon.finish(), this.lat.finish());
+    const refs = Uint32Array.from(this.wayNodes.finish(), id => {
       const node = nodes.indexOf(id);
       return node < 0 ? MISSING_NODE : node;
     });
-    const first = Uint32Array.from([...this.wayStart, refs.length]);
-    const ways = new Ways(wayIds.ids, wayIds.tags, first, refs, nodes);
+    this.wayStart.push(refs.length);
+    const ways = new Ways(wayIds.ids, wayIds.tags, this.wayStart.finish(), refs, nodes);
     const found = { node: nodes, way: ways, relation: new Relations(relationIds.ids, relationIds.tags, []) };
     const members = this.members.map(list =>
       list.map(({ kind, id, role }): Member => ({ kind, role, index: found[kind].indexOf(id) })),
@@ -299,9 +256,11 @@ class Texts {
 
 /** The ids and tags of the elements of one kind, in the order of the file. */
 class TaggedIds {
-  readonly ids: number[] = [];
-  private readonly start: number[] = [];
-  private readonly pairs: number[] = [];
+  lastId = 0;
+  private isSorted = true;
+  private readonly ids = ids();
+  private readonly start = indexes();
+  private readonly pairs = indexes();
   /** Tags that the extra file sets on the current element, in place of its own. */
   private set: Record<string, string> | undefined;
 
@@ -310,19 +269,28 @@ class TaggedIds {
     private readonly extraTags: Record<string, Record<string, string>>,
   ) {}
 
+  get count(): number {
+    return this.ids.length;
+  }
+
   startElement(id: number): void {
+    if (this.count > 0 && id <= this.lastId) this.isSorted = false;
+    this.lastId = id;
     this.ids.push(id);
     this.start.push(this.pairs.length / 2);
     this.set = undefined;
-    for (const [key, value] of Object.entries(this.extraTags[id] ?? {})) {
+    const extra = this.extraTags[id];
+    if (!extra) return;
+    for (const [key, value] of Object.entries(extra)) {
       this.addTag(this.texts.indexOf(key), this.texts.indexOf(value));
     }
-    this.set = this.extraTags[id];
+    this.set = extra;
   }
 
   addTag(key: number, value: number): void {
     if (this.set && this.texts.list[key] in this.set) return;
-    this.pairs.push(key, value);
+    this.pairs.push(key);
+    this.pairs.push(value);
   }
 
   addTags({ keys, values }: Element, blockTexts: number[]): void {
@@ -330,14 +298,11 @@ class TaggedIds {
   }
 
   finish(file: string): { ids: Float64Array; tags: TagColumns } {
-    for (let i = 1; i < this.ids.length; i++) {
-      if (this.ids[i] <= this.ids[i - 1])
-        throw new Error(`${file} is not sorted by id; osmium sort can do that`);
-    }
-    const start = Uint32Array.from([...this.start, this.pairs.length / 2]);
+    if (!this.isSorted) throw new Error(`${file} is not sorted by id; osmium sort can do that`);
+    this.start.push(this.pairs.length / 2);
     return {
-      ids: Float64Array.from(this.ids),
-      tags: { start, pairs: Uint32Array.from(this.pairs), texts: this.texts.list },
+      ids: this.ids.finish(),
+      tags: { start: this.start.finish(), pairs: this.pairs.finish(), texts: this.texts.list },
     };
   }
 }
