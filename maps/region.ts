@@ -13,6 +13,7 @@ import {
   readRegion,
 } from './regionData';
 import { publishRegion } from './release';
+import { checkArchive } from './tiles/checkArchive';
 import { writeTiles } from './tiles/writeTiles';
 
 const USAGE = `npm run region -- EXTRACT.osm.pbf --id ID [options]
@@ -76,6 +77,7 @@ function readBox(text: string): Box {
 
 function buildRegion({ source, id, name, tiles, out }: Order): void {
   const data = timed('map data', () => readRegion(source));
+  if (tiles) checkArchive(tiles, data.box);
   const cameras = camerasOf(data);
   const { folder, catalog } = publishRegion(out, {
     id,

@@ -1,6 +1,11 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { PMTiles } from 'pmtiles';
 import { expect, test } from 'vitest';
+import type { Box } from '../osm/extract';
 import { packArchive, type Tile } from './archive';
+import { checkArchive } from './checkArchive';
 
 function open(archive: Buffer): PMTiles {
   return new PMTiles({
@@ -35,5 +40,31 @@ test('the archive library finds every tile, in one directory or in many', async 
       expect(new Uint8Array((await archive.getZxy(z, x, y))!.data)).toEqual(data);
     }
     expect(await archive.getZxy(10, side, 0)).toBeUndefined();
+  }
+});
+
+test('a file is only taken for the map when it is one', () => {
+  const box: Box = [30, 46, 31, 47];
+  const tile = { z: 0, x: 0, y: 0, data: new Uint8Array(99) };
+  const archive = packArchive([tile], { box, minZoom: 0, maxZoom: 14, metadata: {} });
+  const pictures = Buffer.from(archive);
+  pictures[99] = 2;
+  const folder = mkdtempSync(join(tmpdir(), 'archive-'));
+  const check = (content: Buffer | string, region = box) => {
+    const file = join(folder, 'map.pmtiles');
+    writeFileSync(file, content);
+    return () => checkArchive(file, region);
+  };
+  try {
+    expect(check(archive)).not.toThrow();
+    expect(check('# Map regions\n'.repeat(20))).toThrow('map.pmtiles is no PMTiles archive');
+    expect(check('')).toThrow('is no PMTiles archive');
+    expect(check(archive.subarray(0, -1))).toThrow('is cut off');
+    expect(check(pictures)).toThrow('holds no vector tiles');
+    expect(check(archive, [24, 49, 25, 50])).toThrow(
+      'shows another area: 30,46,31,47 instead of 24,49,25,50',
+    );
+  } finally {
+    rmSync(folder, { recursive: true });
   }
 });

@@ -27,7 +27,7 @@ interface Entry {
   length: number;
 }
 
-const HEADER_BYTES = 127;
+export const HEADER_BYTES = 127;
 // A reader fetches this much first and expects the header and the root directory in it.
 const FIRST_READ_BYTES = 16384;
 const ENTRIES_PER_LEAF = 4096;
