@@ -135,7 +135,7 @@ it('resumes a download behind the last byte that arrived', async () => {
   const page = await openApp();
   const first = await page.evaluate(async url => {
     const { downloads, files } = platform;
-    const transfer = downloads.transfer(url, `${files.documentsUri}/map`, () => {});
+    const transfer = downloads.transfer(url, `${files.documentsUri}/map`);
     const error = await transfer.start().catch(error => error.kind);
     return { error, record: transfer.resumeRecord() };
   }, maps.url);
@@ -144,7 +144,7 @@ it('resumes a download behind the last byte that arrived', async () => {
   await page.reload();
   const info = await (await started(page)).evaluate(async record => {
     const { downloads, files } = platform;
-    const file = await downloads.transferFrom(record, () => {}).resume();
+    const file = await downloads.transferFrom(record).resume();
     return files.info(file!);
   }, first.record);
   maps.server.close();

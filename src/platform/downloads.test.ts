@@ -6,7 +6,6 @@ const URL = 'http://maps/odesa.pmtiles';
 const FILE = `${files.documentsUri}/odesa.part`;
 const MAP = Uint8Array.from({ length: 50_000 }, (_, i) => (i * 31) % 251);
 const stored = () => (files.exists(FILE) ? new Uint8Array(files.call('readFile', files.pathOf(FILE))) : null);
-const ignore = () => {};
 
 beforeEach(() => {
   fake.reset();
@@ -19,7 +18,7 @@ afterEach(() => {
 describe('a transfer', () => {
   it('goes on behind a broken connection, in a later run of the app too', async () => {
     fake.serve(URL, MAP, { cutAfter: 20_000 });
-    const first = transfer(URL, FILE, ignore);
+    const first = transfer(URL, FILE);
     await expect(first.start()).rejects.toMatchObject({ kind: 'network' });
     expect([first.state, files.sizeOf(FILE)]).toEqual(['failed', 20_000]);
 
@@ -27,7 +26,7 @@ describe('a transfer', () => {
     files.fake.restart();
     fake.serve(URL, MAP);
     const reports: number[] = [];
-    const second = transferFrom(record, bytes => reports.push(bytes));
+    const second = transferFrom(record, { onProgress: bytes => reports.push(bytes) });
     expect(await second.resume()).toBe(FILE);
     expect(second.state).toBe('done');
     expect(fake.calls.map(call => call.from)).toEqual([0, 20_000]);
@@ -37,7 +36,7 @@ describe('a transfer', () => {
 
   it('pauses, tells how far it is and goes on', async () => {
     fake.serve(URL, MAP, { cutAfter: 30_000, hangs: true });
-    const paused = transfer(URL, FILE, ignore);
+    const paused = transfer(URL, FILE);
     const end = paused.start();
     await vi.waitFor(() => expect(files.sizeOf(FILE)).toBe(30_000));
     paused.pause();
@@ -50,7 +49,7 @@ describe('a transfer', () => {
   it('starts over when the server sends the whole file again', async () => {
     files.writeText(FILE, 'x'.repeat(1000));
     fake.serve(URL, MAP, { status: 200 });
-    await transferFrom({ url: URL, fileUri: FILE, isFolder: false, resumeData: '1000' }, ignore).resume();
+    await transferFrom({ url: URL, fileUri: FILE, isFolder: false, resumeData: '1000' }).resume();
     expect(stored()).toEqual(MAP);
   });
 
@@ -60,7 +59,7 @@ describe('a transfer', () => {
   ])('refuses resume data that is %s', async (_name, resumeData) => {
     files.writeText(FILE, 'x'.repeat(1000));
     fake.serve(URL, MAP);
-    const resumed = transferFrom({ url: URL, fileUri: FILE, isFolder: false, resumeData }, ignore).resume();
+    const resumed = transferFrom({ url: URL, fileUri: FILE, isFolder: false, resumeData }).resume();
     await expect(resumed).rejects.toMatchObject({
       kind: 'resume',
       message: expect.stringContaining('resume data'),
@@ -70,7 +69,7 @@ describe('a transfer', () => {
   it('gives a silent connection up after a minute', async () => {
     vi.useFakeTimers();
     fake.serve(URL, MAP, { cutAfter: 10, hangs: true });
-    const end = expect(transfer(URL, FILE, ignore).start()).rejects.toMatchObject({ kind: 'timeout' });
+    const end = expect(transfer(URL, FILE).start()).rejects.toMatchObject({ kind: 'timeout' });
     await vi.advanceTimersByTimeAsync(61_000);
     await end;
   });

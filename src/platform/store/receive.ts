@@ -12,6 +12,8 @@ export interface DownloadRequest {
    * so that its size tells after a crash how much is there.
    */
   from: number | null;
+  /** No more bytes than this are taken, whatever the server sends. */
+  size?: number;
 }
 
 /** Often enough for a smooth progress bar. */
@@ -27,7 +29,7 @@ export async function receive(
     onProgress,
   }: { fetch: typeof globalThis.fetch; signal: AbortSignal; onProgress(bytesWritten: number): void },
 ): Promise<boolean> {
-  const { url, path, from } = request;
+  const { url, path, from, size = Infinity } = request;
   const ended = new AbortController();
   const abort = () => ended.abort();
   signal.addEventListener('abort', abort);
@@ -51,6 +53,7 @@ export async function receive(
     if (!answer.ok) throw httpError(answer.status);
     let written = answer.status === 206 && from ? from : 0;
     const total = expectedSize(answer, written);
+    const end = Math.min(total ?? Infinity, size);
     handle = await openTarget(store, path, from, written);
     let reported = 0;
     const reader = answer.body?.getReader();
@@ -59,17 +62,18 @@ export async function receive(
       watch.moved();
       if (!block || block.done) break;
       // After an abort the caller may already have read the file's size, or have begun anew.
-      await whenReady(() => signal.aborted || store.write(handle!, block.value));
+      const bytes = block.value.subarray(0, Math.max(0, end - written));
+      await whenReady(() => signal.aborted || store.write(handle!, bytes));
       if (signal.aborted) return false;
-      written += block.value.length;
+      written += bytes.length;
       if (Date.now() - reported >= REPORT_MS) {
         reported = Date.now();
         onProgress(written);
       }
-      if (written === total) break;
+      if (written >= end) break;
     }
-    if (total !== null && written !== total) {
-      throw new PlatformError('network', `the connection ended at byte ${written} of ${total}: ${url}`);
+    if (total !== null && written < end) {
+      throw new PlatformError('network', `the connection ended at byte ${written} of ${end}: ${url}`);
     }
     if (from === null) await whenReady(() => store.place(handle!, path));
     onProgress(written);

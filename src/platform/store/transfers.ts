@@ -2,9 +2,15 @@ import { PlatformError, type Uri } from '../errors';
 import type { DownloadRequest } from './receive';
 import { pathOf } from './syncFiles';
 
-export interface DownloadOptions {
-  headers?: Record<string, string>;
+/** `bytesWritten` counts the whole file, resumed bytes included. */
+export interface TransferOptions {
   onProgress?(bytesWritten: number): void;
+  /** The file's size in bytes, where it is known before. The answer is not read any further. */
+  size?: number;
+}
+
+export interface DownloadOptions extends TransferOptions {
+  headers?: Record<string, string>;
   signal?: AbortSignal;
 }
 
@@ -27,14 +33,13 @@ export interface Transfer {
   resumeRecord(): ResumeRecord;
 }
 
-/** `bytesWritten` counts the whole file, resumed bytes included. */
 interface Downloads {
   /** Fetches a file, which replaces the old one when it is complete. Null after an abort. */
   download(url: string, file: Uri, options?: DownloadOptions): Promise<Uri | null>;
   /** A large download that can be paused. What arrives is in the file at once. */
-  transfer(url: string, file: Uri, onProgress: (bytesWritten: number) => void): Transfer;
+  transfer(url: string, file: Uri, options?: TransferOptions): Transfer;
   /** Goes on where another transfer stopped, maybe in an earlier run of the app. */
-  transferFrom(record: ResumeRecord, onProgress: (bytesWritten: number) => void): Transfer;
+  transferFrom(record: ResumeRecord, options?: TransferOptions): Transfer;
 }
 
 /** Runs one request; false: aborted before the file was complete. */
@@ -45,19 +50,19 @@ type Receive = (
 ) => Promise<boolean>;
 
 export function downloadsOver(receive: Receive, sizeOf: (uri: Uri) => number | null): Downloads {
-  const transferFrom: Downloads['transferFrom'] = (record, onProgress) =>
-    createTransfer(receive, sizeOf, record, onProgress);
+  const transferFrom: Downloads['transferFrom'] = (record, options = {}) =>
+    createTransfer(receive, sizeOf, record, options);
   return {
     async download(
       url,
       file,
-      { headers = {}, onProgress = () => {}, signal = new AbortController().signal } = {},
+      { headers = {}, onProgress = () => {}, signal = new AbortController().signal, size } = {},
     ) {
-      const request = { url, path: pathOf(file), headers, from: null };
+      const request = { url, path: pathOf(file), headers, from: null, size };
       return (await receive(request, onProgress, signal)) ? file : null;
     },
-    transfer: (url, file, onProgress) =>
-      transferFrom({ url, fileUri: file, isFolder: false, resumeData: '0' }, onProgress),
+    transfer: (url, file, options) =>
+      transferFrom({ url, fileUri: file, isFolder: false, resumeData: '0' }, options),
     transferFrom,
   };
 }
@@ -66,7 +71,7 @@ function createTransfer(
   receive: Receive,
   sizeOf: (uri: Uri) => number | null,
   { url, fileUri, resumeData }: ResumeRecord,
-  onProgress: (bytesWritten: number) => void,
+  { onProgress = () => {}, size }: TransferOptions,
 ): Transfer {
   let running = new AbortController();
 
@@ -77,7 +82,7 @@ function createTransfer(
     transfer.state = 'active';
     try {
       const complete = await receive(
-        { url, path: pathOf(fileUri), headers: {}, from },
+        { url, path: pathOf(fileUri), headers: {}, from, size },
         onProgress,
         stop.signal,
       );

@@ -89,8 +89,23 @@ it('brings a region, six small files at a time and the large one alone', async (
   expect(maps.regionNeedsUpdate(installed, catalog, 'odesa')).toBe(false);
 });
 
+const smallFile = `${ORIGIN}/maps/2026-01-01/common.style.json`;
+
+it('takes no more of an endless answer than the catalog announced', async () => {
+  const { maps, downloads, shown, mapFiles } = await withCatalog();
+  for (const url of [TILES, smallFile]) {
+    const content = release.files[url.split('/').at(-1)!];
+    const endless = new Uint8Array(content.length + 1e6);
+    endless.set(content);
+    downloads.fake.serve(url, endless, { cutAfter: content.length + 20_000, hangs: true });
+  }
+  void maps.downloadRegion('odesa');
+  await until(() => !shown());
+  expect(maps.getMapPacks().downloadError).toBeNull();
+  expect(Object.values(mapFiles())).toContain(LARGE);
+});
+
 describe('a fault', () => {
-  const smallFile = `${ORIGIN}/maps/2026-01-01/common.style.json`;
   it.each<[string, (app: App) => void, string]>([
     ['an error of the server', app => app.downloads.fake.serve(TILES, '', { status: 503 }), 'HTTP 503'],
     ['a missing small file', app => app.downloads.fake.serve(smallFile, '', { status: 404 }), 'HTTP 404'],

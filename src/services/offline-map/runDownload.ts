@@ -151,8 +151,8 @@ export class DownloadRun {
     const record = resume ?? (have > 0 && have < size ? fromPart : null);
     if (!record) makeFolderOf(file);
     this.transfer = record
-      ? downloads.transferFrom(record, onProgress)
-      : downloads.transfer(url, file, onProgress);
+      ? downloads.transferFrom(record, { onProgress, size })
+      : downloads.transfer(url, file, { onProgress, size });
     return (await (record ? this.transfer.resume() : this.transfer.start())) !== null;
   }
 
@@ -200,12 +200,12 @@ export class DownloadRun {
   }
 }
 
-async function fetchSmall({ url, dest }: MapJobFile, signal: AbortSignal): Promise<void> {
+async function fetchSmall({ url, dest, size }: MapJobFile, signal: AbortSignal): Promise<void> {
   const file = packFile(dest);
   makeFolderOf(file);
   for (let attempt = 1; ; attempt++) {
     try {
-      await downloads.download(url, file, { signal });
+      await downloads.download(url, file, { signal, size });
       return;
     } catch (error) {
       if (attempt === ATTEMPTS || signal.aborted) throw error;
