@@ -76,6 +76,7 @@ describe('loading the catalog', () => {
 
   it.each([
     ['no release yet', answers(404), 'No map release published yet'],
+    ['no regions', answers(current, { ...RELEASE.catalog, regions: [] }), 'No map release published yet'],
     ['a broken server', answers(500), 'Map catalog: HTTP 500'],
     ['a date with a time', answers({ osm_date: '2026-01-01T00:00' }), 'Map catalog: no current release'],
     ['no catalog', answers(current, 404), 'index.json: HTTP 404'],

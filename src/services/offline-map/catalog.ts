@@ -38,6 +38,7 @@ export interface MapCatalog {
 }
 
 const FORMAT = 2;
+const NOTHING_PUBLISHED = 'No map release published yet';
 
 /** A browser may otherwise answer from what it kept, and a new release would go unseen for days. */
 const FRESH = { 'cache-control': 'no-cache' };
@@ -53,7 +54,7 @@ export class CatalogFormatError extends Error {
 export async function fetchCatalog(origin: string | null, signal?: AbortSignal): Promise<MapCatalog> {
   if (!origin) throw new Error('No map source in this build (UPDATES_ORIGIN)');
   const latest = await get(`${origin}/maps/latest.json`, { signal, headers: FRESH });
-  if (latest.status === 404) throw new Error('No map release published yet');
+  if (latest.status === 404) throw new Error(NOTHING_PUBLISHED);
   if (!isSuccess(latest.status)) throw new Error(`Map catalog: HTTP ${latest.status}`);
   const date = JSON.parse(latest.body)?.osm_date;
   if (typeof date !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(date)) {
@@ -66,6 +67,7 @@ export async function fetchCatalog(origin: string | null, signal?: AbortSignal):
   const catalog = JSON.parse(index.body);
   if (catalog?.format !== FORMAT) throw new CatalogFormatError(catalog?.format);
   checkCatalog(catalog);
+  if (catalog.regions.length === 0) throw new Error(NOTHING_PUBLISHED);
   return { ...catalog, baseUrl };
 }
 
