@@ -1,6 +1,7 @@
 import { type CameraRow, findCameras } from './cameras/findCameras';
 import { buildNetwork } from './graph/buildNetwork';
 import { lineLengthM, writeGraph } from './graph/writeGraph';
+import { checkMemory } from './osm/checkMemory';
 import { type Extra, NO_EXTRA, readExtra } from './osm/extra';
 import type { Box, Extract } from './osm/extract';
 import { readExtract } from './osm/readExtract';
@@ -43,10 +44,12 @@ export function readRegion(source: RegionSource): RegionData {
   const extract = readExtract(source.extract, extra);
   const osmDate = source.date ?? extract.date;
   if (!osmDate) throw new Error(`${source.extract} does not tell the day of its data: add --date YYYY-MM-DD`);
+  const box = source.box ?? extract.bounds;
+  checkMemory(extract, box);
   return {
     extract,
     extra,
-    box: source.box ?? extract.bounds,
+    box,
     osmDate,
     settlements: new Settlements(extract),
   };

@@ -117,6 +117,14 @@ export class Ways extends Elements {
     return line;
   }
 
+  /** The way's first point that the extract has. */
+  start(index: number): Position | null {
+    for (let r = this.first[index]; r < this.first[index + 1]; r++) {
+      if (this.refs[r] !== MISSING_NODE) return this.nodes.position(this.refs[r]);
+    }
+    return null;
+  }
+
   isClosed(index: number): boolean {
     const last = this.first[index + 1] - 1;
     return last - this.first[index] >= 3 && this.refs[this.first[index]] === this.refs[last];

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, describe, expect, it } from 'vitest';
 import { DEMO_SOURCE } from '../demo';
 import { relationArea, wayArea } from './areas';
+import { checkMemory } from './checkMemory';
 import { NO_EXTRA } from './extra';
 import { MISSING_NODE } from './extract';
 import { readExtract } from './readExtract';
@@ -62,6 +63,16 @@ describe('an extract', () => {
     expect(nodes.position(nodes.count - 1)).toEqual([30.7, 46.5]);
     expect(nodes.tags(nodes.count - 1)).toEqual({ place: 'city' });
   });
+});
+
+it('says what to do when a region is too large for the memory', () => {
+  const extract = readExtract(DEMO_SOURCE.extract);
+  const [west, south, east, north] = extract.bounds;
+  expect(() => checkMemory(extract, extract.bounds, 500_000)).toThrow(
+    /its 1,\d+ ways need about 1 MB of memory, and Node may use 0\. Choose a smaller area with --box/,
+  );
+  const quarter = [west, south, (west + east) / 2, (south + north) / 2] as const;
+  expect(() => checkMemory(extract, quarter, 1_000_000)).not.toThrow();
 });
 
 describe('a file that is no whole extract', () => {

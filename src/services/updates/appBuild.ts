@@ -122,7 +122,7 @@ export async function downloadBuild(
   const file = fileOf(record);
   const part = file + PART;
   try {
-    if (!(await download(url, part, { onProgress, signal }))) return null;
+    if (!(await download(url, part, { onProgress, signal, size: record.size }))) return null;
     const isWhole = await isAsRecorded(part, record);
     // After an abort the next download may already be writing under the same name.
     if (signal.aborted) return null;
