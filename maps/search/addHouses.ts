@@ -1,8 +1,8 @@
 import { haversineM } from '../../src/nav/geo/geodesy';
 import { foldHouse } from '../../src/nav/search/fold';
 import { type Box, type Extract, MISSING_NODE, type Position } from '../osm/extract';
-import type { Settlements } from '../places/settlements';
 import { type Feature, findFeatures } from './features';
+import type { Places } from './places';
 import type { Streets } from './streets';
 import type { House } from './writeSearch';
 
@@ -13,31 +13,25 @@ const SAME_HOUSE_M = 100;
 const OTHER_DOORS = new Set(['no', 'garage', 'service', 'emergency', 'exit']);
 
 /**
- * Puts every house number under its street, or under its settlement where houses are numbered without
- * streets. Returns how many belong to neither.
+ * Puts every house number under its street, or under its place where houses are numbered without streets.
+ * Returns how many name neither.
  */
 export function addHouses(
   extract: Extract,
   box: Box,
-  { streets, settlements }: { streets: Streets; settlements: Settlements },
-): { ofSettlement: Map<object, House[]>; withoutStreet: number } {
+  { streets, places }: { streets: Streets; places: Places },
+): number {
   const streetOf = streetsByRelation(extract);
-  const ofSettlement = new Map<object, House[]>();
   let withoutStreet = 0;
   for (const feature of findFeatures(extract, box, ['addr:housenumber'])) {
     const { tags, position } = feature;
     const street = tags['addr:street'] ?? streetOf.get(keyOf(feature.kind, feature.index));
-    const settlement = street ? null : tags['addr:place'] && settlements.nearestTo(position);
-    let houses: House[];
-    if (street) {
-      houses = streets.ofAddress(street, position).houses;
-    } else if (settlement) {
-      houses = ofSettlement.get(settlement) ?? [];
-      ofSettlement.set(settlement, houses);
-    } else {
+    const place = tags['addr:place'];
+    if (!street && !place) {
       withoutStreet++;
       continue;
     }
+    const houses = street ? streets.ofAddress(street, position).houses : places.ofAddress(place, position);
     const [lon, lat] = position;
     const entrances = feature.kind === 'way' ? entrancesOf(extract, feature.index) : [];
     const numbers = tags['addr:housenumber'].split(/[;,]/).map(number => number.trim());
@@ -46,7 +40,7 @@ export function addHouses(
       if (!houses.some(other => isSame(other, house))) houses.push(house);
     }
   }
-  return { ofSettlement, withoutStreet };
+  return withoutStreet;
 }
 
 function isSame(a: House, b: House): boolean {

@@ -69,6 +69,35 @@ it('keeps the houses of a settlement whose centre lies outside the region', () =
   expect(content.settlements).toMatchObject([{ name: 'Вишневе', houses: [{ number: '7' }] }]);
 });
 
+it('keeps houses without a street at the place that they name, and guesses none', () => {
+  const place = (kind: string, name: string) => ({ place: kind, name });
+  const { content, leftOut } = searchOf('A 1  2  3 4 5    B', {
+    metres: 100,
+    nodes: {
+      A: place('village', 'Вишневе'),
+      B: place('village', 'Садове'),
+      2: place('suburb', 'Хутір'),
+      1: house('7', { 'addr:place': 'Садове' }),
+      3: house('8', { 'addr:place': 'Хутір' }),
+      4: house('9', { 'addr:place': 'Дачі' }),
+      5: house('10'),
+    },
+  });
+  const entries = content.settlements.flatMap(settlement => [settlement, ...settlement.children]);
+  const numbers = entries.map(({ name, tag, houses = [] }) => [
+    name,
+    tag,
+    houses.map(({ number }) => number),
+  ]);
+  expect(numbers.sort()).toEqual([
+    ['Вишневе', 'place=village', []],
+    ['Дачі', 'place=locality', ['9']],
+    ['Садове', 'place=village', ['7']],
+    ['Хутір', 'place=suburb', ['8']],
+  ]);
+  expect(leftOut).toEqual({ 'house numbers without a street': 1 });
+});
+
 it('finds houses by the relation that joins them to their street', () => {
   const { content } = searchOf('A--B 1 2', {
     ways: { AB: street('Садова') },

@@ -1,14 +1,15 @@
 import { EntityKind } from '../../src/nav/search/format';
 import { type Box, type Extract, inBox } from '../osm/extract';
-import { SETTLEMENT_KINDS, type Settlement, type Settlements } from '../places/settlements';
+import type { Settlement, Settlements } from '../places/settlements';
 import { addHouses } from './addHouses';
 import { findFeatures, otherNames } from './features';
 import { findStops } from './findStops';
+import { type Place, Places } from './places';
 import { type Street, Streets } from './streets';
 import type { SearchContent, SearchEntry } from './writeSearch';
 
 /** Tags whose bearers are searched by name, the most telling first. */
-const NAMED_THINGS = 'place amenity shop tourism railway aeroway leisure office historic natural'.split(' ');
+const NAMED_THINGS = 'amenity shop tourism railway aeroway leisure office historic natural'.split(' ');
 
 /** Streets of this length or longer rank alike. */
 const LONG_STREET_M = 5000;
@@ -30,7 +31,8 @@ export function buildSearch(
   settlements: Settlements,
 ): { content: SearchContent; leftOut: Record<string, number> } {
   const streets = new Streets(extract, box, settlements);
-  const { ofSettlement, withoutStreet } = addHouses(extract, box, { streets, settlements });
+  const places = new Places(extract, box, settlements);
+  const withoutStreet = addHouses(extract, box, { streets, places });
 
   const childrenOf = new Map<Settlement | null, SearchEntry[]>();
   const add = (settlement: Settlement | null, entry: SearchEntry) => {
@@ -39,10 +41,8 @@ export function buildSearch(
     else childrenOf.set(settlement, [entry]);
   };
   for (const street of streets.list) add(street.settlement, streetEntry(street));
-  for (const { tags, position } of findFeatures(extract, box, ['name'])) {
-    const key = NAMED_THINGS.find(key => key in tags);
-    if (!key || SETTLEMENT_KINDS.includes(tags.place as Settlement['kind'])) continue;
-    const kind = key === 'place' ? EntityKind.place : EntityKind.poi;
+  const addThing = (kind: EntityKind, key: string, place: Place) => {
+    const { tags, position } = place;
     add(settlements.nearestTo(position), {
       ...namesOf(tags),
       kind,
@@ -50,14 +50,20 @@ export function buildSearch(
       lon: position[0],
       lat: position[1],
       rank: 0,
+      houses: places.housesOf(place),
     });
+  };
+  for (const place of places.list) addThing(EntityKind.place, 'place', place);
+  for (const feature of findFeatures(extract, box, ['name'])) {
+    const key = NAMED_THINGS.find(key => key in feature.tags);
+    if (key && !feature.tags.place) addThing(EntityKind.poi, key, feature);
   }
 
   const listed = settlements.list
     // A settlement's centre may lie outside the region and some of its streets or houses inside.
     .filter(
       settlement =>
-        inBox(settlement.position, box) || childrenOf.has(settlement) || ofSettlement.has(settlement),
+        inBox(settlement.position, box) || childrenOf.has(settlement) || places.housesOf(settlement),
     )
     .sort((a, b) => importance(b) - importance(a));
   const content = {
@@ -68,7 +74,7 @@ export function buildSearch(
       lon: settlement.position[0],
       lat: settlement.position[1],
       rank: Math.min(1, Math.log10(peopleOf(settlement)) / CITY_POWER),
-      houses: ofSettlement.get(settlement),
+      houses: places.housesOf(settlement),
       children: childrenOf.get(settlement) ?? [],
     })),
     elsewhere: childrenOf.get(null) ?? [],
