@@ -101,13 +101,14 @@ function streetNames(id: string, classes: string[], minzoom: number, size: Stops
     filter: all(isOneOf('class', classes), ['has', 'name']),
     layout: {
       'symbol-placement': 'line',
-      'symbol-spacing': 300,
+      // Close enough that a street in view seldom has none.
+      'symbol-spacing': 120,
       'text-field': NAME,
       'text-font': REGULAR,
       'text-size': growing(size),
       'text-rotation-alignment': 'map',
-      'text-max-angle': 30,
-      'text-padding': 4,
+      'text-max-angle': 45,
+      'text-padding': 2,
     },
     paint: { 'text-color': INK, 'text-halo-color': HALO, 'text-halo-width': 1.6 },
   });

@@ -6,6 +6,7 @@ import { describeArea, isPlaza } from './areas';
 import { boundsOf, clipper, ringArea } from './clip';
 import { areaRightOf } from './coast';
 import type { Described, Tags, TileFeature } from './feature';
+import { joinStreets } from './joinStreets';
 import { describeLine } from './lines';
 import { namesOf } from './names';
 import { describePlace, describePoint } from './points';
@@ -17,7 +18,7 @@ export function collectFeatures(extract: Extract, box: Box): TileFeature[] {
   const found = [
     ...sea(extract, box),
     ...multipolygons(extract),
-    ...ways(extract),
+    ...joinStreets([...ways(extract)]),
     ...boundaries(extract),
     ...nodes(extract),
   ];
