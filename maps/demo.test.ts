@@ -1,18 +1,13 @@
 import { describe, expect, it } from 'vitest';
-import { haversineM } from '../src/nav/geo/geodesy';
 import { Oneway } from '../src/nav/mapmatch/graph/format';
 import { PlaceFlag } from '../src/nav/search/format';
 import { DEMO_SOURCE, demoGraph, demoSearch } from './demo';
 import { type DecodedEdge, decodeGraph } from './graph/decodeGraph';
-import { inBox, type Position } from './osm/extract';
+import { distanceM, inBox } from './osm/extract';
 import { readExtract } from './osm/readExtract';
 import { decodeSearch } from './search/decodeSearch';
 
 const { bounds, ways, nodes } = readExtract(DEMO_SOURCE.extract);
-
-function distanceM([lonA, latA]: Position, [lonB, latB]: Position): number {
-  return haversineM({ lon: lonA, lat: latA }, { lon: lonB, lat: latB });
-}
 
 describe('the road graph of the demo region', () => {
   const { edges } = decodeGraph(demoGraph());

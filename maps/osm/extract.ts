@@ -1,3 +1,5 @@
+import { haversineM } from '../../src/nav/geo/geodesy';
+
 /**
  * An OpenStreetMap extract in flat arrays, small enough to hold a whole oblast. Every node, way and
  * relation is known by its index; `indexOf` finds the index of an OpenStreetMap id.
@@ -20,6 +22,11 @@ export type Position = [lon: number, lat: number];
 
 export function inBox([lon, lat]: Position, [west, south, east, north]: Box): boolean {
   return lon >= west && lon <= east && lat >= south && lat <= north;
+}
+
+/** Metres. */
+export function distanceM([lonA, latA]: Position, [lonB, latB]: Position): number {
+  return haversineM({ lon: lonA, lat: latA }, { lon: lonB, lat: latB });
 }
 
 /** Stands in a way's refs for a node that the extract lacks, because the way leaves its area there. */

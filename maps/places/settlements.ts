@@ -1,6 +1,5 @@
-import { haversineM } from '../../src/nav/geo/geodesy';
 import { type Area, inArea, middleOf, relationArea, wayArea } from '../osm/areas';
-import type { Extract, Position } from '../osm/extract';
+import { distanceM, type Extract, type Position } from '../osm/extract';
 
 /** The kinds of settlement by the `place` tag, largest first. */
 export const SETTLEMENT_KINDS = ['city', 'town', 'village', 'hamlet'] as const;
@@ -128,10 +127,6 @@ function reachOf({ kind, position, area, population }: Settlement): number {
     return Math.max(...area.map(([outer]) => Math.max(...outer.map(point => distanceM(position, point)))));
   if (population > 0) return 1000 * Math.sqrt(population / PEOPLE_PER_KM2[kind] / Math.PI);
   return DEFAULT_REACH_M[kind];
-}
-
-function distanceM(a: Position, b: Position): number {
-  return haversineM({ lon: a[0], lat: a[1] }, { lon: b[0], lat: b[1] });
 }
 
 function cell(degrees: number): number {

@@ -1,6 +1,5 @@
-import { haversineM } from '../../src/nav/geo/geodesy';
 import { fold } from '../../src/nav/search/fold';
-import type { Box, Extract, Position } from '../osm/extract';
+import { type Box, distanceM, type Extract, type Position } from '../osm/extract';
 import { SETTLEMENT_KINDS, type SettlementKind, type Settlements } from '../places/settlements';
 import { findFeatures, otherNames } from './features';
 import type { House } from './writeSearch';
@@ -59,8 +58,4 @@ export class Places {
 
 function nameKey(name: string): string {
   return fold(name).join(' ');
-}
-
-function distanceM([lonA, latA]: Position, [lonB, latB]: Position): number {
-  return haversineM({ lon: lonA, lat: latA }, { lon: lonB, lat: latB });
 }

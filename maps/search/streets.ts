@@ -1,7 +1,6 @@
-import { haversineM } from '../../src/nav/geo/geodesy';
 import { ROAD_CLASS_NAMES } from '../../src/nav/mapmatch/graph/format';
 import { fold, STOPWORDS } from '../../src/nav/search/fold';
-import { type Box, type Extract, inBox, type Position } from '../osm/extract';
+import { type Box, distanceM, type Extract, inBox, type Position } from '../osm/extract';
 import type { Settlement, Settlements } from '../places/settlements';
 import { otherNames } from './features';
 import type { House } from './writeSearch';
@@ -107,8 +106,4 @@ function gapM(street: Street, points: Position[]): number {
 
 function lengthOfM(points: Position[]): number {
   return points.reduce((sum, point, i) => (i > 0 ? sum + distanceM(points[i - 1], point) : 0), 0);
-}
-
-function distanceM([lonA, latA]: Position, [lonB, latB]: Position): number {
-  return haversineM({ lon: lonA, lat: latA }, { lon: lonB, lat: latB });
 }
