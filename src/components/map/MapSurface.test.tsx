@@ -48,9 +48,9 @@ afterEach(() => {
 });
 
 /** A screen with the map, which has loaded, and a car. */
-async function openMap(first: Partial<MapSurfaceProps> = {}) {
+async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapshot | null = null) {
   const services = provideMapServices();
-  services.know({ position: STANDING });
+  services.know({ position: STANDING, route });
   let props: MapSurfaceProps = {
     ...{ mode: 'follow', ghostView: false, headingUpRad: 1, pin: null },
     ...{ onUserInteraction: vi.fn(), onLongPress: vi.fn(), ...first },
@@ -65,9 +65,10 @@ async function openMap(first: Partial<MapSurfaceProps> = {}) {
   const { rerender } = render(draw());
   const [map] = fake.maps;
   await act(async () => map.loadStyle());
-  map.calls.length = 0;
   return {
     map,
+    /** What the map was told while it loaded. */
+    opening: map.calls.splice(0).map(([name]) => name),
     props,
     chosen: services.chosen,
     show(change: Partial<MapSurfaceProps>) {
@@ -113,11 +114,15 @@ it('leaves the map where the driver dragged it, and lays it flat', async () => {
   expect(told()).toEqual([['stop', { pitch: 0, durationMs: 300 }]]);
 });
 
+const ROUTE = {
+  destination: HERE,
+  stops: [],
+  plan: { coordinates: [HERE, { lat: 46.5, lon: 30.74 }] },
+  alternatives: [{ plan: { coordinates: [{ lat: 46.46, lon: 30.7 }] }, deltaS: 60, labelAt: HERE }],
+} as unknown as RouteSnapshot;
+
 it('shows a route whole after the map was set free, and only once', async () => {
-  const { show, know, told } = await openMap();
-  const plan = { coordinates: [HERE, { lat: 46.5, lon: 30.74 }] };
-  const alternatives = [{ plan: { coordinates: [{ lat: 46.46, lon: 30.7 }] }, deltaS: 60, labelAt: HERE }];
-  know({ route: { destination: HERE, stops: [], plan, alternatives } as unknown as RouteSnapshot });
+  const { show, told } = await openMap({}, ROUTE);
   show({ ...FREED, overview: 1 });
   const moves = told().filter(([name]) => name !== 'setUserLocationSource');
   expect(moves).toEqual([
@@ -130,6 +135,12 @@ it('shows a route whole after the map was set free, and only once', async () => 
   show({ mode: 'follow' });
   show(FREED);
   expect(told().map(([name]) => name)).not.toContain('ease');
+});
+
+it('shows no route whole while it follows the car, as when its region was renewed on the way', async () => {
+  const { opening } = await openMap({ overview: 1 }, ROUTE);
+  expect(opening).toContain('setUserLocationSource');
+  expect(opening).not.toContain('ease');
 });
 
 it('names the street under a resting finger, and takes a tap while the car is turned', async () => {

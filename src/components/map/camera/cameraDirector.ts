@@ -135,10 +135,10 @@ export class CameraDirector {
     if (!isLeftAlone) this.stopAt({ zoom: FREE_ZOOM, pitch: 0, durationMs: FREE_MS });
   }
 
-  private frameRoute({ overview, route }: CameraWish): void {
-    // Once for each number: a map that is there again, after its region was renewed, goes on following.
+  private frameRoute({ overview, route, mode }: CameraWish): void {
     this.framedOverview = overview;
-    if (overview === null || !route?.plan) return;
+    // A map that became ready late, or is there again after its region was renewed, goes on following.
+    if (overview === null || mode !== 'free' || !route?.plan) return;
     const plans = [route.plan, ...(route.alternatives ?? []).map(({ plan }) => plan)];
     this.frame(plans.flatMap(({ coordinates }) => coordinates));
   }
