@@ -180,6 +180,15 @@ test('a failure is told and ends the sharing until the driver comes back', async
   expect(notices).toEqual(['failed', 'waiting', 'gps', 'failed', null]);
 });
 
+test('a clock that is set back on the way does not hold up the sharing', async () => {
+  const { show } = await createShare(TRIP);
+  await show({ trust: 'UNTRUSTED' });
+  vi.setSystemTime(0);
+  await show({ trust: 'UNTRUSTED' }, 130_000);
+  // The GPS was due for a look at its real fixes.
+  expect([phone.fixes.length, phone.gpsTaken]).toEqual([2, false]);
+});
+
 test('a GPS that can not be taken stays with the phone, and the sharing goes on', async () => {
   const { share, notes, show } = await createShare(TRIP);
   await show({ trust: 'UNTRUSTED' });

@@ -1,4 +1,5 @@
 import { haversineM } from '../../nav/geo/geodesy';
+import { nowMs } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
 import type { Unsubscribe } from '../../platform/errors';
 import { positionShare, type SharedFix, type ShareSetup } from '../../platform/modules/positionShare';
@@ -231,26 +232,27 @@ export class PositionShareService {
 
   private share(position: ShownPosition | null): void {
     if (position === this.seen) return;
-    const nowMs = Date.now();
+    // The wall clock may be set back on the way, and sharing would wait until it has caught up.
+    const now = nowMs();
     const { fix, hold } = shareDecision(position, this.snapshot.hold);
-    this.takeover!.sync(nowMs, position, fix !== undefined);
+    this.takeover!.sync(now, position, fix !== undefined);
     this.update({ gps: this.takeover!.state });
     if (hold) {
       this.seen = position;
       this.hold(hold);
-    } else if (nowMs - this.publishedMs >= SHARE_MIN_INTERVAL_MS) {
+    } else if (now - this.publishedMs >= SHARE_MIN_INTERVAL_MS) {
       this.seen = position;
-      this.publish(fix, nowMs);
+      this.publish(fix, now);
     }
   }
 
-  private publish(fix: SharedFix, nowMs: number): void {
+  private publish(fix: SharedFix, now: number): void {
     if (!this.native!.publish(fix)) return;
     if (this.holdNoted) this.deps.note('position share resumed');
     this.holdNoted = false;
-    this.publishedMs = nowMs;
+    this.publishedMs = now;
     this.published = fix;
-    this.update({ state: 'sharing', hold: null, last: { atMs: nowMs, accuracyM: fix.accuracyM } });
+    this.update({ state: 'sharing', hold: null, last: { atMs: Date.now(), accuracyM: fix.accuracyM } });
   }
 
   private hold(hold: ShareHold): void {
