@@ -1,4 +1,5 @@
 import { stringsNow } from '../../i18n/provider';
+import { elapsedMs } from '../../nav/speed/elapsed';
 import { type AppState, getAppState, onAppState } from '../../platform/appState';
 import { device } from '../../platform/device';
 import type { Unsubscribe } from '../../platform/errors';
@@ -109,7 +110,7 @@ export class UpdateCenter {
     store.show({ checking: true });
     const unmetered = await isUnmetered().catch(() => false);
     const { lastCheck } = store.getUpdateCenter();
-    const isDue = lastCheck === null || Date.now() - lastCheck >= RESUME_CHECK_EVERY_MS;
+    const isDue = lastCheck === null || elapsedMs(lastCheck, Date.now()) >= RESUME_CHECK_EVERY_MS;
     if (reason === 'resume' && !(unmetered && isDue)) {
       store.show({ unmetered, checking: false });
       return;
@@ -118,7 +119,10 @@ export class UpdateCenter {
 
     const errors: (string | null)[] = [await failureOf(() => this.checkBuild())];
     if (reason !== 'launch') errors.push(await failureOf(checkScript));
-    if (reason === 'manual' || Date.now() - store.remembered().lastCatalogCheck > CATALOG_EVERY_MS) {
+    if (
+      reason === 'manual' ||
+      elapsedMs(store.remembered().lastCatalogCheck, Date.now()) > CATALOG_EVERY_MS
+    ) {
       const { loadCatalog, getMapPacks } = this.maps.packs;
       if (await loadCatalog()) store.remember({ lastCatalogCheck: Date.now() });
       else errors.push(getMapPacks().catalogError);
