@@ -59,7 +59,7 @@ export function hasVoice(language: SpeechOptions['language']): boolean {
 
 export function stopSpeaking(): void {
   for (const utterance of speaking) stopped.add(utterance);
-  speechSynthesis.cancel();
+  globalThis.speechSynthesis?.cancel();
 }
 
 /** The best first: voices on the device, since the others need a network, and those of the very country. */
