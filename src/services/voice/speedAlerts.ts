@@ -3,6 +3,7 @@ import type { CameraAhead } from '../../nav/speed/speedAhead';
 import { Emitter } from '../../platform/emitter';
 import type { Unsubscribe } from '../../platform/errors';
 import type { ShownPosition } from '../position/shownPosition';
+import type { Source } from '../source';
 import type { SpeedPreferences } from './speedMargins';
 import { SpeedWarning } from './speedWarning';
 
@@ -28,11 +29,6 @@ export interface CameraWarning {
 export interface SpeedAlertsSnapshot {
   speed: SpeedReading;
   camera: CameraWarning | null;
-}
-
-interface Source<T> {
-  getSnapshot(): T;
-  subscribe(listener: () => void): Unsubscribe;
 }
 
 export interface SpeedAlertsDeps {
