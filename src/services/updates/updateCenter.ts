@@ -1,7 +1,6 @@
 import { stringsNow } from '../../i18n/provider';
 import { elapsedMs } from '../../nav/speed/elapsed';
 import { type AppState, getAppState, onAppState } from '../../platform/appState';
-import { device } from '../../platform/device';
 import type { Unsubscribe } from '../../platform/errors';
 import { appNotice } from '../../platform/modules/appNotice';
 import type { Observable } from '../../platform/observable';
@@ -10,6 +9,7 @@ import { reports } from '../../platform/reports';
 import { updates } from '../../platform/updates';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import { noticesNeedPermission } from '../noticePermission';
 import { UPDATES_ORIGIN } from '../offline-map/buildSettings';
 import {
   currentDownloadNetwork,
@@ -39,8 +39,6 @@ const RESUME_CHECK_EVERY_MS = 1_800_000;
 const CATALOG_EVERY_MS = 21_600_000;
 /** A later timer was held back with the whole app, which may be coming to the front just now. */
 const TIMER_SLACK_MS = 5000;
-/** Android asks before it shows notices from this API level on. */
-const NOTICES_NEED_PERMISSION = 33;
 const NOTICE_LINK = 'vurov://more/update';
 const FEATURE = { tags: { feature: 'app-update' } };
 
@@ -197,7 +195,7 @@ export class UpdateCenter {
   /** Once per install, and never while the car moves. */
   private async askForNotices(): Promise<void> {
     const { askedNotifications } = this.store.remembered();
-    if ((device.apiLevel ?? 0) < NOTICES_NEED_PERMISSION || askedNotifications) return;
+    if (!noticesNeedPermission() || askedNotifications) return;
     const speedMps = this.activity?.position.getSnapshot()?.speedMps ?? 0;
     if (getAppState() !== 'active' || speedMps > MOVING_MPS) return;
     this.store.remember({ askedNotifications: true });

@@ -1,13 +1,13 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { stringsNow } from '../../i18n/provider';
 import { onAppState } from '../../platform/appState';
-import { device } from '../../platform/device';
 import { showAlert } from '../../platform/dialogs';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { observable } from '../../platform/observable';
 import { backgroundLocation, notifications } from '../../platform/permissions';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import { noticesNeedPermission } from '../noticePermission';
 import { isWakeOffered, markWakeOffered } from '../settings/preferences';
 import type { Source } from '../source';
 import { askLocationAlways } from './locationAlways';
@@ -33,9 +33,6 @@ export interface WakeSetupDeps {
   recorder: Pick<Source<Pick<RecorderSnapshot, 'state'>>, 'getSnapshot'>;
   autoConnect(): Promise<void>;
 }
-
-/** Android asks before it shows notices from this API level on. */
-const NOTICES_NEED_PERMISSION = 33;
 
 /** Sets up that the car starts the app. */
 export class WakeSetup {
@@ -73,7 +70,7 @@ export class WakeSetup {
         showAlert(wakeAdapterPickedTitle, wakeAdapterPickedBody);
         return false;
       }
-      if ((device.apiLevel ?? 0) >= NOTICES_NEED_PERMISSION) await unlessFailed(notifications.request());
+      if (noticesNeedPermission()) await unlessFailed(notifications.request());
       await unlessFailed(askLocationAlways());
       return true;
     } finally {
