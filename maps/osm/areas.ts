@@ -1,3 +1,4 @@
+import { inRing } from '../../src/nav/geo/lines';
 import type { Extract, Position } from './extract';
 
 /** Coordinates of a GeoJSON MultiPolygon: polygons of an outer ring and its holes, every ring closed. */
@@ -60,16 +61,6 @@ function joinRings(lines: Position[][]): Position[][] {
     if (ring.length >= 4 && same(ring[0], ring[ring.length - 1])) rings.push(ring);
   }
   return rings;
-}
-
-function inRing([x, y]: Position, ring: Position[]): boolean {
-  let inside = false;
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    const [xi, yi] = ring[i];
-    const [xj, yj] = ring[j];
-    if (yi > y !== yj > y && x < ((xj - xi) * (y - yi)) / (yj - yi) + xi) inside = !inside;
-  }
-  return inside;
 }
 
 function same(a: Position, b: Position): boolean {

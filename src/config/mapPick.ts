@@ -1,5 +1,6 @@
 import type { Feature, Position } from 'geojson';
 import type { LatLon } from '../nav/geo/frame';
+import { distanceToLine } from '../nav/geo/lines';
 
 /** Zooms from which a dropped pin is named by building or street, and by settlement. */
 export const BUILDING_ZOOM = 13;
@@ -45,22 +46,4 @@ function isName(value: unknown): value is string {
 function linesOf({ geometry }: Feature): Position[][] {
   if (geometry?.type === 'LineString') return [geometry.coordinates];
   return geometry?.type === 'MultiLineString' ? geometry.coordinates : [];
-}
-
-/** In degrees of latitude, which is enough to compare lines within one screen. */
-function distanceToLine(line: Position[], { lat, lon }: LatLon): number {
-  const lonScale = Math.cos((lat * Math.PI) / 180);
-  let nearest = Number.POSITIVE_INFINITY;
-  for (let i = 1; i < line.length; i++) {
-    const [aLon, aLat] = line[i - 1];
-    const [bLon, bLat] = line[i];
-    const x = (aLon - lon) * lonScale;
-    const y = aLat - lat;
-    const dx = (bLon - aLon) * lonScale;
-    const dy = bLat - aLat;
-    const square = dx * dx + dy * dy;
-    const t = square === 0 ? 0 : Math.min(1, Math.max(0, -(x * dx + y * dy) / square));
-    nearest = Math.min(nearest, Math.hypot(x + t * dx, y + t * dy));
-  }
-  return nearest;
 }
