@@ -7,7 +7,7 @@ import { lastingId, type Place, pointText } from '../../nav/search/place';
 import type { SearchResult } from '../../nav/search/results';
 import type { SearchIndex } from '../../nav/search/searchIndex';
 import { type Bounds, inBounds } from '../../providers/places';
-import { resultDetail, resultTitle } from './searchText';
+import { addressName, resultDetail, resultTitle } from './searchText';
 
 const DEFAULT_LIMIT = 25;
 
@@ -81,15 +81,10 @@ function namePoint(
   { index, language, t }: Region & Words,
 ): { title: string; detail: string | null } | null {
   try {
-    const settlement = index?.settlementAt(point);
+    const settlement = index?.settlementAt(point) ?? null;
     const address = index?.nearestAddress(point);
-    const around = settlement ? resultTitle(settlement, language, t) : null;
-    if (!address) return { title: t('selectedLocation'), detail: around };
-    const ownDetail = address.settlement || !settlement;
-    return {
-      title: resultTitle(address, language, t),
-      detail: ownDetail ? resultDetail(address, language, t) : around,
-    };
+    if (address) return addressName(address, settlement, { language, t });
+    return { title: t('selectedLocation'), detail: settlement && resultTitle(settlement, language, t) };
   } catch (error) {
     console.warn(`point name: ${(error as Error).message}`);
     return null;

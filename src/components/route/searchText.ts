@@ -52,6 +52,19 @@ export function resultDetail(result: SearchResult, language: Language, t: Transl
   return settlement || t(kind === 'address' ? 'searchAddress' : 'searchStreet');
 }
 
+/** An address in two lines: the second says where it is, by the settlement around when it names none itself. */
+export function addressName(
+  address: SearchResult,
+  settlement: SearchResult | null,
+  { language, t }: { language: Language; t: Translate },
+): { title: string; detail: string } {
+  const isPlaced = address.settlement || !settlement;
+  return {
+    title: resultTitle(address, language, t),
+    detail: isPlaced ? resultDetail(address, language, t) : resultTitle(settlement, language, t),
+  };
+}
+
 function nameIn(language: Language, { name, nameEn }: Names): string {
   return (language === 'en' && nameEn) || name;
 }
