@@ -1,0 +1,34 @@
+import { useEffect } from 'react';
+import { StyleSheet } from 'react-native';
+import Animated, {
+  Easing,
+  ReduceMotion,
+  useAnimatedStyle,
+  useSharedValue,
+  withTiming,
+} from 'react-native-reanimated';
+import { useFocused } from '../../platform/screens';
+import { MapBlur } from '../../theme/blur';
+import { useSheetClosing } from '../../theme/sheetClosing';
+
+const FADE = { duration: 150, easing: Easing.inOut(Easing.ease), reduceMotion: ReduceMotion.Never };
+
+/** Blurs the home screen while a sheet lies over it, and lets it come back as soon as the sheet starts to go. */
+export function SheetBlur() {
+  const opacity = useSharedValue(0);
+  const isFocused = useFocused();
+  const isClear = useSheetClosing() || isFocused;
+  useEffect(() => {
+    opacity.value = withTiming(isClear ? 0 : 1, FADE);
+  }, [opacity, isClear]);
+  const look = useAnimatedStyle(() => ({ opacity: opacity.value }));
+  return (
+    <Animated.View style={[styles.cover, look]}>
+      <MapBlur intensity={40} />
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  cover: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+});

@@ -1,0 +1,98 @@
+import { formatDistance } from '../../i18n/format';
+import { type Translate, useT } from '../../i18n/provider';
+import { fill } from '../../i18n/strings';
+import { useRuntime } from '../../providers/runtime';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
+import { formatArrival, formatDurationS } from '../../services/voice/maneuverTexts';
+import { usePalette } from '../../theme/palette';
+import { CATEGORY_ICON } from '../route/placeTexts';
+import { CardActions, CardLine, HudCard, PillButton } from './HudKit';
+
+interface AtStopCardProps {
+  /** Held at a stop. */
+  route: RouteSnapshot;
+  /** Time of the shown position, UTC ms. */
+  nowMs: number;
+  onEnd(): void;
+}
+
+/** At a stop: what comes next, and going on. */
+export function AtStopCard({ route, nowMs, onEnd }: AtStopCardProps) {
+  const { t, language } = useT();
+  const { ok } = usePalette();
+  const { routes } = useRuntime();
+  const { metres, seconds } = toNextTarget(route);
+  // The position of a standing car may be old, and an arrival in the past helps nobody.
+  const arrival = formatArrival(seconds, Math.max(nowMs, Date.now()));
+  const way = [
+    formatDistance(metres, language),
+    formatDurationS(seconds, t),
+    fill(t('arriveAt'), { time: arrival }),
+  ];
+  return (
+    <HudCard
+      icon="flag"
+      tone={ok}
+      title={`${t('stopNext')}: ${nextTargetName(route, t)}`}
+      lines={
+        <>
+          <CardLine>{way.join(' · ')}</CardLine>
+          <CardLine color={ok.c}>{t('stopGoOnSoon')}</CardLine>
+        </>
+      }
+    >
+      <CardActions gap={10}>
+        <PillButton icon="close" label={t('stopEndHere')} onPress={onEnd} />
+        <PillButton icon="navigation" label={t('stopGoOn')} onPress={() => routes.goOn()} primary />
+      </CardActions>
+    </HudCard>
+  );
+}
+
+/** The driver went past a stop: perhaps on purpose, perhaps not. */
+export function PassedStopCard({ route }: { route: RouteSnapshot }) {
+  const { t } = useT();
+  const { warn } = usePalette();
+  const { routes } = useRuntime();
+  const { passedStop, stops } = route;
+  if (!passedStop) return null;
+  const { stop, backDeltaS } = passedStop;
+  const canReturn = backDeltaS !== null && stops.length < routes.maxStops;
+  return (
+    <HudCard
+      icon={stop.category ? CATEGORY_ICON[stop.category] : 'flag'}
+      tone={warn}
+      title={fill(t('stopBehind'), { name: stop.name || t('droppedPin') })}
+      lines={<CardLine>{fill(t('stopGoingOn'), { name: nextTargetName(route, t) })}</CardLine>}
+      onClose={() => routes.dismissPassed()}
+    >
+      {canReturn ? (
+        <CardActions gap={10}>
+          <PillButton
+            icon="u_turn_left"
+            label={returnText(backDeltaS, t)}
+            onPress={() => routes.backToPassed()}
+          />
+        </CardActions>
+      ) : null}
+    </HudCard>
+  );
+}
+
+function returnText(backDeltaS: number | undefined, t: Translate): string {
+  if (backDeltaS === undefined) return t('stopBackPlanning');
+  const minutes = Math.max(1, Math.round(backDeltaS / 60));
+  return fill(t('stopBack'), { delta: fill(t('alongDetour'), { n: minutes }) });
+}
+
+function nextTargetName({ stops, destination }: RouteSnapshot, t: Translate): string {
+  return (stops[0] ?? destination).name || t('droppedPin');
+}
+
+function toNextTarget({ guidance }: RouteSnapshot): { metres: number; seconds: number } {
+  if (!guidance) return { metres: 0, seconds: 0 };
+  const { nextStop, toStopM, toStopS, remainingM, remainingS } = guidance;
+  return nextStop === null
+    ? { metres: remainingM, seconds: remainingS }
+    : { metres: toStopM, seconds: toStopS };
+}

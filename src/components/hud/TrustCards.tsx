@@ -1,0 +1,129 @@
+import { StyleSheet, View } from 'react-native';
+import { cardinal, formatDistance, toDegrees } from '../../i18n/format';
+import { useT } from '../../i18n/provider';
+import { fill } from '../../i18n/strings';
+import { bearingRad, haversineM } from '../../nav/geo/geodesy';
+import type { RawFix, ShownPosition, SimulatedOutageInfo } from '../../services/position/shownPosition';
+import { GlassFill } from '../../theme/blur';
+import { Icon } from '../../theme/icon';
+import { Radius } from '../../theme/measures';
+import { usePalette } from '../../theme/palette';
+import { T } from '../../theme/text';
+import { Appear } from '../guide/Appear';
+import type { NavStatus } from '../status/navStatus';
+import { CardButton, CardLine, HudCard, hud, usePanelStyle } from './HudKit';
+import { formatAge, formatDuration } from './trustTexts';
+import { useAgeMs } from './useAge';
+
+/** Below it the last trusted position is no news. */
+const STRIP_AFTER_MS = 60_000;
+const SHOWN_BACK_M = 50;
+
+export interface TrustAlertCardProps {
+  nav: NavStatus;
+  /** From `trustAlertText`. */
+  text: string;
+  /** Where the refused satellites put the car. */
+  ghost?: RawFix;
+  /** The map shows that place. */
+  showingGhost: boolean;
+  onToggleGhost(): void;
+}
+
+export function TrustAlertCard({ nav, text, ghost, showingGhost, onToggleGhost }: TrustAlertCardProps) {
+  const { t, language } = useT();
+  const { icon, color, position } = nav;
+  const claim = (from: ShownPosition, to: RawFix) =>
+    fill(t('ghostClaim'), {
+      d: formatDistance(haversineM(from, to), language),
+      dir: cardinal(toDegrees(bearingRad(from, to)), language),
+    });
+  return (
+    <HudCard icon={icon} tone={color} lines={<CardText>{text}</CardText>}>
+      {ghost && position ? (
+        <CardButton
+          label={t(showingGhost ? 'backToMe' : 'showGhost')}
+          sub={claim(position, ghost)}
+          onPress={onToggleGhost}
+        />
+      ) : null}
+    </HudCard>
+  );
+}
+
+/** The text of a card that explains something, and has no title. */
+export function CardText({ children }: { children: string }) {
+  return (
+    <T size={14} style={styles.explanation}>
+      {children}
+    </T>
+  );
+}
+
+export interface OutageCardProps {
+  outage: SimulatedOutageInfo;
+  /** Time of the shown position, UTC ms. */
+  nowMs: number;
+  onRestore(): void;
+}
+
+/** For developers, who withhold the satellites to see how the dot does without. */
+export function OutageCard({ outage, nowMs, onRestore }: OutageCardProps) {
+  const { t, language } = useT();
+  const { warn } = usePalette();
+  const { startedAt, distanceM = 0, errorM, maxErrorM = errorM, emulated } = outage;
+  const distance = (metres = 0) => formatDistance(metres, language);
+  const stats = { t: formatDuration(nowMs - startedAt), d: distance(distanceM) };
+  const error = { e: distance(errorM), m: distance(maxErrorM) };
+  return (
+    <HudCard
+      icon="gps_off"
+      tone={warn}
+      title={t(emulated ? 'emulatedDriveOutage' : 'simOutage')}
+      lines={
+        <>
+          <CardLine>{fill(t('simOutageStats'), stats)}</CardLine>
+          <CardLine>
+            {errorM === undefined
+              ? t('simOutageNoGps')
+              : fill(t(emulated ? 'emulatedDriveError' : 'simOutageError'), error)}
+          </CardLine>
+        </>
+      }
+    >
+      <CardButton label={t('restoreGps')} onPress={onRestore} />
+    </HudCard>
+  );
+}
+
+/** How long ago and how far back the position was last trusted. It comes and goes by itself. */
+export function SinceTrustedStrip({ position }: { position: ShownPosition }) {
+  const { t, language } = useT();
+  const { text2 } = usePalette();
+  const panel = usePanelStyle();
+  const { trust, manual, simulatedOutage, lastTrustedFixAt, distanceSinceTrustedM: backM } = position;
+  const since = trust === 'TRUSTED' || manual || simulatedOutage ? undefined : lastTrustedFixAt;
+  const ageMs = useAgeMs(since);
+  if (ageMs < STRIP_AFTER_MS) return null;
+  const age = formatAge(ageMs, t);
+  const isFar = backM !== undefined && backM >= SHOWN_BACK_M;
+  return (
+    <Appear from="top">
+      <View style={[panel, hud.chip, styles.strip]}>
+        <GlassFill radius={Radius.rL} />
+        <Icon name="history" size={16} color={text2} />
+        <T w="medium" size={13} style={styles.since}>
+          {isFar
+            ? fill(t('sinceTrustedBack'), { age, d: formatDistance(backM, language) })
+            : fill(t('sinceTrusted'), { age })}
+        </T>
+      </View>
+    </Appear>
+  );
+}
+
+const styles = StyleSheet.create({
+  explanation: { lineHeight: 20 },
+  strip: { height: 'auto', minHeight: 36, paddingVertical: 8, borderRadius: Radius.rL },
+  since: { flexShrink: 1, lineHeight: 17 },
+});
