@@ -1,0 +1,71 @@
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { PHONE } from './browser';
+import { testPage } from './testPage';
+
+/** Without a graphics card a busy machine draws a frame in a second. */
+const PATIENT = { timeout: 30_000 };
+
+const app = testPage('homeCards', { folders: { '/maps/': 'build/maps' } });
+
+const showScene = async (page: Page, scene: string) => {
+  await page.evaluate(name => cardsPage.show(name), scene);
+  // What was shown before leaves in this time.
+  await page.waitForTimeout(400);
+};
+
+it('fits every card into the smallest phone with large text', async () => {
+  const page = await app.open({
+    size: { width: 360, height: 740 },
+    language: 'uk',
+    before: page =>
+      page.addInitScript(() => {
+        addEventListener('DOMContentLoaded', () => {
+          document.documentElement.style.fontSize = '130%';
+        });
+      }),
+  });
+  const misfits: Record<string, string[]> = {};
+  for (const scene of await page.evaluate(() => cardsPage.scenes)) {
+    await showScene(page, scene);
+    const found = await page.locator('#root *:not(.maplibregl-map, .maplibregl-map *)').evaluateAll(parts =>
+      parts.flatMap(part => {
+        // On a busy machine a card takes longer to leave.
+        if (part.closest('[style*="REA-EXITING"]')) return [];
+        const { left, right, top, bottom, width } = part.getBoundingClientRect();
+        const isBeside = width > 0 && (left < 0 || right > innerWidth || top < 0 || bottom > innerHeight);
+        const isCut = part.getAttribute('dir') === 'auto' && part.scrollWidth > part.clientWidth + 1;
+        return isBeside || isCut ? [part.outerHTML.slice(0, 200)] : [];
+      }),
+    );
+    if (found.length > 0) misfits[scene] = found;
+  }
+  expect(misfits).toEqual({});
+});
+
+it('lets touches beside a card through to the map, and keeps the cards in place while another screen covers them', async () => {
+  const page = await app.open({ size: PHONE, language: 'en' });
+  await page.locator('.maplibregl-canvas').waitFor();
+  await showScene(page, 'lost');
+  const chip = page.getByRole('button', { name: 'Set your position on the map' });
+  await expect.poll(async () => (await chip.boundingBox())?.y, PATIENT).toBe(68);
+  const { x, y, width, height } = (await chip.boundingBox())!;
+  const isMapAt = (at: [number, number]) =>
+    page.evaluate(([x, y]) => document.elementFromPoint(x, y)?.closest('.maplibregl-map') != null, at);
+  // The launch screen goes first.
+  await expect.poll(() => isMapAt([x + width + 30, y + height / 2])).toBe(true);
+  expect(await isMapAt([x + width / 2, y + height / 2])).toBe(false);
+
+  /** The moves to new places that cards have made or are making. */
+  const moves = () =>
+    page
+      .locator('[style*="REA-LAYOUT"]')
+      .evaluateAll(cards => cards.map(card => (card as HTMLElement).style.animationName));
+  const before = await moves();
+  await page.getByRole('button', { name: /^Vehicle/ }).click();
+  await chip.waitFor({ state: 'hidden' });
+  await page.goBack();
+  await expect.poll(() => chip.boundingBox(), PATIENT).toEqual({ x, y, width, height });
+  expect(await moves()).toEqual(before);
+  expect(app.browser.errors).toEqual([]);
+});
