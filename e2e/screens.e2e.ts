@@ -11,6 +11,10 @@ const shows = (page: Page, screen: string, path: string) =>
 it('keeps the screens and the browser’s back key in step, however fast the steps come', async () => {
   const page = await app.open();
   await shows(page, 'index', '/');
+  await page.evaluate(() => stack.front.push('/one'));
+  await shows(page, 'one', '/one');
+  await page.goBack();
+  await shows(page, 'index', '/');
   await page.evaluate(() => {
     stack.front.push('/one', { by: 'a&b' });
     stack.front.push('/two');
@@ -31,7 +35,7 @@ it('keeps the screens and the browser’s back key in step, however fast the ste
   await page.goBack();
   await shows(page, 'index', '/');
   // The first screen was never closed: a covered one goes on.
-  expect(await page.evaluate(() => stack.closed)).toEqual(['two', 'one', 'two', 'three', 'one']);
+  expect(await page.evaluate(() => stack.closed)).toEqual(['one', 'two', 'one', 'two', 'three', 'one']);
 });
 
 it('lets a screen consume the system’s back key, again and again', async () => {

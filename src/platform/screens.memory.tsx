@@ -28,6 +28,8 @@ export const useScreens = (): Screens => ({
   place,
 });
 
+export function useLastingFirstScreen(): void {}
+
 const getParams = () => params;
 export const useParams = () => useSyncExternalStore(changed.on, getParams, getParams);
 

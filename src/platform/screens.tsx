@@ -86,6 +86,14 @@ const onceBack: Later = run => {
 
 const address = (pathname: string, params?: Params) => ({ pathname, params }) as Href;
 
+/**
+ * For the stack of screens: keeps the first one when the browser's back key leads to it. The history holds the state of
+ * the screens for every page, but for the first page only what its address tells, until something changes.
+ */
+export function useLastingFirstScreen(): void {
+  useEffect(() => nextTurn(() => router.setParams({})), []);
+}
+
 export function useParams(): Record<string, string | undefined> {
   return useLocalSearchParams() as Record<string, string | undefined>;
 }

@@ -2,6 +2,7 @@ import { Stack } from 'expo-router';
 import type { ComponentProps } from 'react';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
+import { useLastingFirstScreen } from '../../platform/screens';
 import { usePalette } from '../../theme/palette';
 import { setSheetClosing } from '../../theme/sheetClosing';
 
@@ -20,6 +21,7 @@ const TITLES: Record<string, TextKey> = { 'debug-terminal': 'elmTerminal', trips
 export function AppStack() {
   const { sheetBg, bg } = usePalette();
   const { t } = useT();
+  useLastingFirstScreen();
 
   function optionsOf(name: string): ScreenOptions {
     if (name in TITLES) {
