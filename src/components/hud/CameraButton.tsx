@@ -7,19 +7,20 @@ import { GlassFill } from '../../theme/blur';
 import { Icon } from '../../theme/icon';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
+import type { CameraMode } from '../map/camera/cameraMode';
 import { usePanelStyle } from './HudKit';
 
 /** Points; the map's credit stands beside it. */
 export const CAMERA_BUTTON_SIZE = 52;
 
-const MODES = {
+const MODES: Record<CameraMode, { icon: IconName; label: TextKey }> = {
   follow: { icon: 'my_location', label: 'follow' },
   'follow-heading': { icon: 'navigation', label: 'followHeading' },
   free: { icon: 'location_searching', label: 'free' },
-} as const satisfies Record<string, { icon: IconName; label: TextKey }>;
+};
 
 export interface CameraButtonProps {
-  mode: keyof typeof MODES;
+  mode: CameraMode;
   onPress(): void;
   ref?: Ref<View>;
 }

@@ -10,6 +10,7 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import type { PlacingStep } from '../map/placing';
 import { CardActions, CardButton, CardLine, CHIP_MARGIN, HudCard, hud, usePanelStyle } from './HudKit';
 import { useAgeText } from './useAge';
 
@@ -17,17 +18,17 @@ import { useAgeText } from './useAge';
 export type ManualPosition = NonNullable<ShownPosition['manual']>;
 
 interface PlacingCardProps {
-  step: 'position' | 'heading';
+  step: NonNullable<PlacingStep>;
   /** The driver has said which way the car faces. */
   hasHeading: boolean;
   onCancel(): void;
   onNext(): void;
 }
 
-const STEPS = {
+const STEPS: Record<NonNullable<PlacingStep>, { icon: IconName; title: TextKey; next: TextKey }> = {
   position: { icon: 'location_on', title: 'placeTitle', next: 'placeHere' },
   heading: { icon: 'navigation', title: 'placeHeadingTitle', next: 'placeConfirm' },
-} as const satisfies Record<string, { icon: IconName; title: TextKey; next: TextKey }>;
+};
 
 export function PlacingCard({ step, hasHeading, onCancel, onNext }: PlacingCardProps) {
   const { t } = useT();

@@ -155,7 +155,7 @@ const styles = StyleSheet.create({
   halo: { ...centred, width: 22, height: 22, borderRadius: 11 },
   texts: { flex: 1, gap: 1 },
   speed: { ...centred, flexDirection: 'row', minWidth: 76, minHeight: HEIGHT, borderRadius: HEIGHT / 2 },
-  withSign: { justifyContent: 'flex-start', paddingHorizontal: 6 },
+  withSign: { justifyContent: 'flex-start', gap: 2, paddingHorizontal: 6 },
   // Room for three digits, or the pill would grow at 100 km/h.
   number: { ...centred, minWidth: 56, minHeight: 44 },
   digits: { fontVariant: ['tabular-nums'], letterSpacing: -1 },

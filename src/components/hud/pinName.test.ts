@@ -1,17 +1,18 @@
 import { expect, test } from 'vitest';
 import type { SearchResult } from '../../nav/search/results';
-import { namePin, type PinPick } from './pinName';
+import type { MapPick } from '../map/mapPresses';
+import { namePin } from './pinName';
 
 const result = (more: Partial<SearchResult>) => ({ tag: '', ...more }) as SearchResult;
 const CITY = result({ kind: 'place', tag: 'place=city', name: 'Одеса', nameEn: 'Odesa' });
 const HOUSE = result({ kind: 'address', name: 'Морська', nameEn: 'Morska', house: '8' });
 const STREET = { name: 'Тиха', nameEn: 'Tykha' };
 
-const pick = (zoom: number, onBuilding?: boolean, street: PinPick['street'] = STREET): PinPick => ({
+const pick = (zoom: number, onBuilding?: boolean, street: MapPick['street'] = STREET): MapPick => ({
   ...{ zoom, onBuilding, street },
 });
 
-test.each<[why: string, PinPick | undefined, found: (SearchResult | null)[], name: string | null]>([
+test.each<[why: string, MapPick | undefined, found: (SearchResult | null)[], name: string | null]>([
   ['no map told a zoom', undefined, [CITY, HOUSE], 'Morska, 8 | Odesa'],
   ['a building under the finger', pick(16, true), [CITY, HOUSE], 'Morska, 8 | Odesa'],
   ['a street under the finger', pick(16, false), [CITY, HOUSE], 'Tykha | Odesa'],

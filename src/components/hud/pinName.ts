@@ -1,20 +1,13 @@
-import { pinLevel, type StreetPick } from '../../config/mapPick';
+import { pinLevel } from '../../config/mapPick';
 import type { Language } from '../../i18n/language';
 import type { Translate } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import type { SearchIndex } from '../../nav/search/searchIndex';
+import type { MapPick } from '../map/mapPresses';
 import { addressName, resultDetail, resultTitle } from '../route/searchText';
 
-/** What lay under the driver's finger. */
-export interface PinPick {
-  zoom: number;
-  street: StreetPick | null;
-  /** Absent when nobody could tell. */
-  onBuilding?: boolean;
-}
-
 export interface DroppedPin extends LatLon {
-  pick?: PinPick;
+  pick?: MapPick;
 }
 
 export interface PinName {
