@@ -1,20 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { drawnGraph } from '../../../../maps/graph/drawn';
 import { RouteRig } from '../testing/routeRig';
+import { valley } from '../testing/valley';
 
-/** Two ways from S to T, the northern one a little faster. */
-const valley = drawnGraph(
-  `
-         B--------------------------------------C
-        /                                        \\
-       /                                          \\
-    A-S                                            T-Z-----------Y
-       \\                                          /
-        \\                                        /
-         D--------------------------------------E
-  `,
-  { metres: 100, roads: { ASBCTZY: 'secondary 90', SDET: 'secondary 70' } },
-);
 const { at } = valley;
 
 function path(letters: string) {
