@@ -1,0 +1,183 @@
+import type { Words } from '../components/map/bannerContent';
+import { formatDistance } from '../i18n/format';
+import type { Translate } from '../i18n/provider';
+import type { CarRouteRecord, CarStep, CarUnit } from '../platform/modules/carScreen';
+import type { Maneuver } from '../services/routing/maneuver';
+import type { RoutePlan } from '../services/routing/routePlan';
+import type { RouteSnapshot } from '../services/routing/routeSnapshot';
+import { isStartTurnaround } from '../services/voice/announcer';
+import {
+  formatAlternativeDelta,
+  formatDurationS,
+  formatManeuverDistance,
+  maneuverInstruction,
+  PROBLEM_TEXT,
+} from '../services/voice/maneuverTexts';
+
+/** A distance as cars take it: rounded, with the unit apart. */
+export interface ShownDistance {
+  shown: number;
+  unit: CarUnit;
+}
+
+interface CarRouteOptions {
+  /** What tells the route and then each of its alternatives apart from the others. */
+  names?: readonly (string | null)[];
+  /** The driver can't reach the phone: the car leads from stop to stop, and says only what it can help with. */
+  phoneFree?: boolean;
+}
+
+/** What the car's screen shows of a route. */
+export function carRoute(
+  route: RouteSnapshot | null,
+  words: Words,
+  { names = [], phoneFree = false }: CarRouteOptions = {},
+): CarRouteRecord | null {
+  if (!route) return null;
+  const record = { ...emptyRecord(route), ...progressOf(route, words, { names, phoneFree }) };
+  return phoneFree ? ledToNextStop(record, words.t) : record;
+}
+
+function emptyRecord({ destination, replanning, ownWay }: RouteSnapshot): Omit<CarRouteRecord, 'status'> {
+  return {
+    message: null,
+    destinationName: destination.name ?? '',
+    destinationLat: destination.lat,
+    destinationLon: destination.lon,
+    replanning,
+    quiet: ownWay ?? false,
+    steps: [],
+    ...remaining(0, 0),
+    title: '',
+    detail: '',
+    alternatives: [],
+    stops: [],
+    atStop: false,
+  };
+}
+
+type Progress = Pick<CarRouteRecord, 'status'> & Partial<CarRouteRecord>;
+
+function progressOf(route: RouteSnapshot, words: Words, options: Required<CarRouteOptions>): Progress {
+  const { status, plan, maneuvers = [], guidance } = route;
+  const { t } = words;
+  if (status === 'failed') return { status, message: failureText(route, t, options.phoneFree) };
+
+  // Until the plan has seen a position, the first maneuver after the departure comes next.
+  const next = maneuvers[guidance?.nextIndex ?? Math.min(1, maneuvers.length - 1)];
+  if (status === 'planning' || !plan || !next) return { status: 'planning', message: t('planningRoute') };
+
+  const remainingM = guidance?.remainingM ?? plan.lengthM;
+  const remainingS = guidance?.remainingS ?? plan.durationS;
+  const way = remaining(remainingM, remainingS);
+  if (guidance?.state === 'arrived') return { status: 'arrived', message: t('arrived'), ...way };
+
+  const secondsPerM = remainingM > 0 ? remainingS / remainingM : 0;
+  const toNextM = guidance?.toNextM ?? next.atM;
+  const steps = [carStep(next, toNextM, secondsPerM, words)];
+  const then = guidance?.thenIndex == null ? undefined : maneuvers[guidance.thenIndex];
+  if (then) steps.push(carStep(then, toNextM + Math.max(0, then.atM - next.atM), secondsPerM, words));
+  return {
+    status: 'active',
+    message: drivingMessage(route, t),
+    ...way,
+    steps,
+    title: options.names[0] ?? '',
+    detail: routeRow(options.names[0], t('carThisRoute'), plan, words).detail,
+    alternatives: alternativesOf(route, options.names, words),
+    stops: stopsAhead(route, plan, plan.durationS - remainingS),
+    atStop: route.atStop !== undefined,
+  };
+}
+
+function failureText({ failure }: RouteSnapshot, t: Translate, phoneFree: boolean): string {
+  if (!failure) return t('routeCancelled');
+  return t(phoneFree && failure === 'no-road-graph' ? 'carPlayNoRoadGraph' : PROBLEM_TEXT[failure]);
+}
+
+function drivingMessage({ replanning, atStop }: RouteSnapshot, t: Translate): string | null {
+  if (replanning) return t('planningRoute');
+  if (!atStop) return null;
+  const { name } = atStop.stop;
+  return name ? `${t('atStopTitle')}: ${name}` : t('atStopTitle');
+}
+
+function carStep(maneuver: Maneuver, distanceM: number, secondsPerM: number, words: Words): CarStep {
+  const { kind, side, exit = null } = maneuver;
+  const { shown, unit } = carDistance(distanceM);
+  return {
+    id: carManeuverId(maneuver),
+    kind: kind === 'stop' && side ? `stop-${side}` : kind,
+    exit,
+    instruction: maneuverInstruction(maneuver, words.t),
+    distanceM,
+    timeS: distanceM * secondsPerM,
+    shownDistance: shown,
+    shownUnit: unit,
+    distanceText: formatManeuverDistance(distanceM, words.language),
+  };
+}
+
+function alternativesOf(
+  { alternatives = [], replanning }: RouteSnapshot,
+  names: readonly (string | null)[],
+  words: Words,
+): CarRouteRecord['alternatives'] {
+  if (replanning) return [];
+  return alternatives.map(({ plan, deltaS }, index) => {
+    const label = formatAlternativeDelta(deltaS, words.t);
+    return { index, ...routeRow(names[index + 1], label, plan, words) };
+  });
+}
+
+function routeRow(
+  name: string | null | undefined,
+  label: string,
+  { durationS, lengthM }: RoutePlan,
+  { t, language }: Words,
+): { title: string; detail: string } {
+  const way = `${formatDurationS(durationS, t)} · ${formatDistance(lengthM, language)}`;
+  return name ? { title: name, detail: `${label} · ${way}` } : { title: label, detail: way };
+}
+
+function stopsAhead(
+  { stops, guidance }: RouteSnapshot,
+  plan: RoutePlan,
+  drivenS: number,
+): CarRouteRecord['stops'] {
+  const drivenM = guidance?.alongM ?? 0;
+  return (plan.stops ?? []).flatMap(({ key, atM, atS }) => {
+    const stop = stops.find(other => other.key === key);
+    if (!stop) return [];
+    return { name: stop.name ?? '', ...remaining(Math.max(0, atM - drivenM), Math.max(0, atS - drivenS)) };
+  });
+}
+
+/** Shows the way to the next stop as if the route ended there, also while the car still stands at the last one. */
+function ledToNextStop(record: CarRouteRecord, t: Translate): CarRouteRecord {
+  const [next] = record.stops;
+  const led = next ? { ...record, ...remaining(next.remainingM, next.remainingS) } : record;
+  if (!record.atStop) return led;
+  return { ...led, status: 'arrived', message: t('atStopTitle'), steps: [], alternatives: [] };
+}
+
+function remaining(remainingM: number, remainingS: number) {
+  const { shown, unit } = carDistance(remainingM);
+  return { remainingM, remainingS, remainingShown: shown, remainingUnit: unit };
+}
+
+/** Coarser the farther, so that it can be read at a glance. */
+export function carDistance(metres: number): ShownDistance {
+  const m = Math.max(0, metres);
+  if (m < 300) return { shown: 10 * Math.round(m / 10), unit: 'm' };
+  if (m < 1000) return { shown: 50 * Math.round(m / 50), unit: 'm' };
+  if (m < 100_000) return { shown: Math.round(m / 100) / 10, unit: 'km1' };
+  return { shown: Math.round(m / 1000), unit: 'km' };
+}
+
+/** The same in every snapshot and after a new plan, so that the car knows what it already shows. */
+export function carManeuverId(maneuver: Maneuver): string {
+  if (isStartTurnaround(maneuver)) return 'u-turn@start';
+  const { kind, exit = '', lat, lon } = maneuver;
+  return `${kind}:${exit}@${lat.toFixed(5)},${lon.toFixed(5)}`;
+}
