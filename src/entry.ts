@@ -10,5 +10,6 @@ start(() => {
 }).then(() => {
   // Everything else of the app reads files and settings while it loads, so it must load after the start.
   require('./services/runtime/launch');
+  require('./car/launch');
   require('expo-router/entry');
 });

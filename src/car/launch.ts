@@ -1,0 +1,6 @@
+import { registerTask } from '../platform/tasks';
+import { CAR_SESSION_TASK, carSessionTask, listenForCarPlay } from './runCarScreen';
+
+// Cars ask for the app at any time, with the phone's screens or without.
+registerTask(CAR_SESSION_TASK, carSessionTask);
+listenForCarPlay();
