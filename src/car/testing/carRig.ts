@@ -47,6 +47,7 @@ export class FakeCar {
     setPlaces: record => this.show('Places', record),
     setSearch: record => this.show('Search', record),
     setVoiceMuted: record => this.show('VoiceMuted', record),
+    setRecentre: shown => this.show('Recentre', shown),
     openSearch: async query => void this.calls.push(`openSearch ${query}`),
     showMap: async () => void this.calls.push('showMap'),
     takeNotes: async () => {
@@ -78,6 +79,11 @@ export class FakeCar {
   /** The driver does something on the car's screen. */
   act(action: CarAction['action'], more: Omit<CarAction, 'action'> = {}): void {
     this.events.emit('onCarAction', { action, ...more });
+  }
+
+  /** The driver touches the map on the car's screen. */
+  gesture(gesture: CarMapGesture): void {
+    this.events.emit('onMapGesture', gesture);
   }
 
   connect(): void {

@@ -8,7 +8,7 @@ import { type CameraMode, type CameraState, cameraReducer, changeReason, INITIAL
 const FIRST_TICK_MS = 2000;
 const TICK_MS = 1000;
 /** A finger moves the map sixty times a second, and each gesture told draws the whole screen anew. */
-const TOUCH_TOLD_MS = 250;
+export const TOUCH_TOLD_MS = 250;
 
 export interface CameraModeInput {
   recording: boolean;
