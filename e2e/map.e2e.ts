@@ -71,7 +71,8 @@ it('shows the region’s streets, also with no network at all, by day and by nig
   expect(offline.land).not.toBe(first.land);
   await browser.context.setOffline(false);
   await page.close();
-  expect(browser.errors).toEqual([]);
+  // The app may have looked for updates meanwhile.
+  expect(browser.errors.filter(text => !text.includes('ERR_INTERNET_DISCONNECTED'))).toEqual([]);
 });
 
 it('leads every address without a screen to the map', async () => {
