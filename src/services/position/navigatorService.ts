@@ -250,9 +250,8 @@ export class NavigatorService {
         this.calibrationSavedUs = nowUs;
         saveCalibration(s);
       }
-      if (nowUs - this.drivePoseSavedUs >= SAVE_DRIVE_POSE_US) {
+      if (nowUs - this.drivePoseSavedUs >= SAVE_DRIVE_POSE_US && saveDrivePose(s)) {
         this.drivePoseSavedUs = nowUs;
-        saveDrivePose(s);
       }
     });
   }

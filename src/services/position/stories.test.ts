@@ -210,8 +210,20 @@ test('the app ends under way, and starts again without satellites', () => {
     return !('fix' in input) || atS < 20;
   });
   expect(rig.told('nav mode dr')[1]).toMatch(/^nav mode dr \(pose saved while driving, \d+ s old, carried/);
-  expect(errorsM[255]).toBeGreaterThan(30);
-  expect(Math.max(...errorsM.slice(270))).toBeLessThan(30);
+  expect(Math.max(...errorsM.slice(245))).toBeLessThan(20);
+});
+
+test('the app ends just after the car has driven off', () => {
+  const rig = parkedAtB();
+  rig.pass(2);
+  rig.setEngine('engine-running');
+  let droveOffS = Number.POSITIVE_INFINITY;
+  rig.drive(drive('BAD'), (input, atS) => {
+    if ('obd' in input && input.obd.rawKph >= 1) droveOffS = Math.min(droveOffS, atS);
+    if (atS > droveOffS + 2) rig.kill();
+    return true;
+  });
+  expect(rig.calibration.parkedPose(VIN)!.speedMps).toBeGreaterThan(0);
 });
 
 test('a recorded minute: half of it with satellites, half without', () => {

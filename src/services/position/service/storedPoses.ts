@@ -174,16 +174,17 @@ export function saveParkedPose(s: PositionState): void {
   deps.note(`nav parked pose not saved: ${reason}, so the pose may be the phone's (${distance})`);
 }
 
-/** The pose of a car under way, from which the next navigator can go on. */
-export function saveDrivePose(s: PositionState): void {
+/** The pose of a car under way, from which the next navigator can go on. False for a car that stands. */
+export function saveDrivePose(s: PositionState): boolean {
   const { run, deps, stored } = s;
   const { nav } = s.host;
   const pose = nav?.drivePose;
-  if (!nav || !pose || run.car === null) return;
+  if (!nav || !pose || run.car === null) return false;
   // Exactly as old as the estimate, since the car is carried on from it by its age.
   const ageUs = Math.max(0, deps.nowUs() - (nav.estimate()?.tUs ?? deps.nowUs()));
   storePose(s, run.car, pose, deps.nowMs() - ageUs / 1000);
   stored.isParked = false;
+  return true;
 }
 
 /** The driver says where the silent car stands. */
