@@ -12,6 +12,11 @@ export function wrapAngle(angle: number): number {
   return Math.abs(angle) <= Math.PI ? angle : atan2(sin(angle), cos(angle));
 }
 
+/** How far two directions are apart, from 0 to π. */
+export function angleBetween(a: number, b: number): number {
+  return Math.abs(wrapAngle(a - b));
+}
+
 /** The same direction in [0, 2π), as a compass shows it. */
 export function compassAngle(angle: number): number {
   const turned = angle - FULL_TURN * Math.floor(angle / FULL_TURN);

@@ -4,6 +4,9 @@ import { cos } from './portableMath';
 /** Mean radius of the sphere on which all plane geometry rests, in metres. */
 export const EARTH_RADIUS_M = 6371000;
 
+/** A degree of latitude on that sphere, in metres. */
+export const DEGREE_M = 111_195;
+
 /** A place in degrees, north and east positive. */
 export interface LatLon {
   lat: number;

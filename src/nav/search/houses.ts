@@ -1,8 +1,8 @@
-import type { LatLon } from '../geo/frame';
+import { DEGREE_M, type LatLon } from '../geo/frame';
 import { degreesOf } from './format';
 import type { House } from './results';
 import { ADDRESS_NUMBERS, type Entity, type SearchFile } from './searchFile';
-import { DEGREE_M, type Range, type Settlements } from './settlements';
+import type { Range, Settlements } from './settlements';
 
 const MAX_SETTLEMENTS = 8;
 

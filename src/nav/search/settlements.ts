@@ -1,10 +1,7 @@
-import type { LatLon } from '../geo/frame';
+import { DEGREE_M, type LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
 import { once } from './remember';
 import type { SearchFile } from './searchFile';
-
-/** Metres per degree of latitude, as the house distances use it. */
-export const DEGREE_M = 111195;
 
 /** How far a settlement reaches by its tag, in metres. */
 const KIND_REACH_M: Record<string, number> = {

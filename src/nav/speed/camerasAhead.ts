@@ -1,8 +1,8 @@
+import { angleBetween } from '../geo/angle';
 import type { LocalFrame } from '../geo/frame';
 import { EdgeFlag } from '../mapmatch/graph/format';
 import type { TiledRoadGraph } from '../mapmatch/graph/roadGraph';
 import { type NextEdges, type RoadStart, type RoadsAhead, roadAhead } from './roadAhead';
-import { angleBetween } from './roadCandidates';
 import type { SpeedCamera } from './speedAhead';
 
 /** A camera on a road that it watches. */

@@ -1,10 +1,10 @@
+import { angleBetween } from '../geo/angle';
 import type { LatLon } from '../geo/frame';
 import { exp } from '../geo/portableMath';
 import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/format';
 import type { NearestPoint } from '../mapmatch/graph/records';
 import type { TileEdge } from '../mapmatch/graph/roadGraph';
 import type { TrustState } from '../mapmatch/integrity/judge';
-import { wrap } from '../mapmatch/particles/angles';
 import { clamp, square } from '../mapmatch/particles/arithmetic';
 import type { RoadsNear } from './roadReader';
 
@@ -85,9 +85,4 @@ function directionOn({ edge, headingRad }: NearestPoint<TileEdge>, heading: numb
   if (angleBetween(heading, headingRad) <= HEADING_WITHIN_RAD && edge.oneway !== Oneway.backward) return 1;
   const backwards = angleBetween(heading, headingRad + Math.PI) <= HEADING_WITHIN_RAD;
   return backwards && edge.oneway !== Oneway.forward ? -1 : 0;
-}
-
-/** From 0 to π. */
-export function angleBetween(a: number, b: number): number {
-  return Math.abs(wrap(a - b));
 }

@@ -1,4 +1,4 @@
-import { wrapAngle } from '../../nav/geo/angle';
+import { angleBetween } from '../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
 import type { MapMatchState } from '../../nav/mapmatch/particles/output';
@@ -156,8 +156,7 @@ export class RouteGuidance {
       const [e, n] = frame.toEnu(points[i]);
       const [endE, endN] = frame.toEnu(points[i + 1]);
       const [de, dn] = [endE - e, endN - n];
-      if (heading !== undefined && Math.abs(wrapAngle(Math.atan2(de, dn) - heading)) > headingTolRad)
-        continue;
+      if (heading !== undefined && angleBetween(Math.atan2(de, dn), heading) > headingTolRad) continue;
       const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
       const offM = Math.hypot(e + t * de, n + t * dn);
       const lineM = cum[i] + t * lengthM;

@@ -1,11 +1,10 @@
-import type { LatLon } from '../../nav/geo/frame';
+import { DEGREE_M, type LatLon } from '../../nav/geo/frame';
 import type { Box } from '../../nav/search/stops';
 import type { RoadSide } from './maneuver';
 import { MeasuredLine } from './measuredLine';
 import type { RoutePlan } from './routePlan';
 import { sideOf } from './search/tripSearch';
 
-export const DEGREE_M = 111_195;
 const CELL_M = 500;
 
 const RAD_PER_DEG = Math.PI / 180;

@@ -23,12 +23,6 @@ function path(letters: string) {
   return [...letters].map(letter => at[letter]);
 }
 
-/** A place in the middle of a road, some metres north of it. */
-function _beside(ends: string, northM = 0) {
-  const [a, b] = path(ends);
-  return { lat: (a.lat + b.lat) / 2 + northM / 111_195, lon: (a.lon + b.lon) / 2 };
-}
-
 /** A place at a share of the way from one junction to another, some metres north of it. */
 function beside(ends: string, { northM = 0, share = 0.5 }: { northM?: number; share?: number } = {}) {
   const [a, b] = path(ends);

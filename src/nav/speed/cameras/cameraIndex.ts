@@ -1,9 +1,8 @@
-import type { LatLon } from '../../geo/frame';
+import { DEGREE_M, type LatLon } from '../../geo/frame';
 import { cos } from '../../geo/portableMath';
 import type { SpeedCamera } from '../speedAhead';
 
 const CELL_DEG = 0.02;
-const M_PER_DEG = 111195;
 
 /** Finds the cameras around a place. */
 export class CameraIndex {
@@ -20,14 +19,14 @@ export class CameraIndex {
 
   near({ lat, lon }: LatLon, radiusM: number): SpeedCamera[] {
     const cosLat = cos((lat * Math.PI) / 180);
-    const dLat = radiusM / M_PER_DEG;
+    const dLat = radiusM / DEGREE_M;
     const dLon = dLat / Math.max(cosLat, 0.1);
     const found: SpeedCamera[] = [];
     for (let row = cellOf(lat - dLat); row <= cellOf(lat + dLat); row++) {
       for (let column = cellOf(lon - dLon); column <= cellOf(lon + dLon); column++) {
         for (const camera of this.cells.get(cellKey(row, column)) ?? []) {
-          const north = (camera.lat - lat) * M_PER_DEG;
-          const east = (camera.lon - lon) * M_PER_DEG * cosLat;
+          const north = (camera.lat - lat) * DEGREE_M;
+          const east = (camera.lon - lon) * DEGREE_M * cosLat;
           if (north * north + east * east <= radiusM * radiusM) found.push(camera);
         }
       }

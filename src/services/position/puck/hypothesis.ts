@@ -1,4 +1,4 @@
-import { wrapAngle } from '../../../nav/geo/angle';
+import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { NavigatorEstimate } from '../../../nav/mapmatch/navigator/records';
 import type { MapMatchCluster, MapMatchState } from '../../../nav/mapmatch/particleFilter';
@@ -101,4 +101,3 @@ function nearestTo<Weighed extends { cluster: MapMatchCluster }>(
 }
 
 const distance = (a: LatLon, b: LatLon) => Math.hypot(...metresFrom(a, b));
-const angleBetween = (a: number, b: number) => Math.abs(wrapAngle(a - b));

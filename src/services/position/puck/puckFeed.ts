@@ -1,4 +1,4 @@
-import { compassAngle, wrapAngle } from '../../../nav/geo/angle';
+import { angleBetween, compassAngle } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { ahead, type Metres, metresFrom, movedBy } from './localMetres';
@@ -132,9 +132,7 @@ export class PuckFeed {
 
 function steered(publishedRad: number, estimateRad: number | undefined): number {
   if (estimateRad === undefined) return publishedRad;
-  return Math.abs(wrapAngle(estimateRad - publishedRad)) > HEADING_HYSTERESIS_RAD
-    ? estimateRad
-    : publishedRad;
+  return angleBetween(estimateRad, publishedRad) > HEADING_HYSTERESIS_RAD ? estimateRad : publishedRad;
 }
 
 /** NaN, which is no turn, when a course is missing. */

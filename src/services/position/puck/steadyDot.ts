@@ -1,5 +1,6 @@
-import { wrapAngle } from '../../../nav/geo/angle';
+import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
+import { clamp } from '../../../nav/mapmatch/particles/arithmetic';
 import type { DrawnDot } from './hypothesis';
 import { ahead, type Metres, metresFrom, movedBy } from './localMetres';
 import { puckTuning } from './puckTuning';
@@ -22,7 +23,7 @@ export function steadyDot(
   const dtS = (tUs - last.tUs) / 1e6;
   if (dtS === 0) return { lat: last.lat, lon: last.lon };
   if (!(dtS > 0 && dtS <= LONGEST_GAP_S)) return { lat, lon };
-  const turned = Math.abs(wrapAngle(headingRad - last.headingRad)) > TURNED_RAD;
+  const turned = angleBetween(headingRad, last.headingRad) > TURNED_RAD;
   if (turned && !(slideMps > 0)) return { lat, lon };
 
   const predicted = ahead(last.headingRad, Math.max(0, speedMps) * dtS);
@@ -51,5 +52,3 @@ function shortened([e, n]: Metres, mostM: number): Metres {
   const share = Math.min(1, mostM / (Math.hypot(e, n) || 1));
   return [share * e, share * n];
 }
-
-const clamp = (x: number, min: number, max: number) => Math.min(max, Math.max(min, x));

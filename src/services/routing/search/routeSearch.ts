@@ -1,4 +1,4 @@
-import { EARTH_RADIUS_M, type LatLon, type LocalFrame } from '../../../nav/geo/frame';
+import { DEGREE_M, type LatLon, type LocalFrame } from '../../../nav/geo/frame';
 import { cos } from '../../../nav/geo/portableMath';
 import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
@@ -76,7 +76,6 @@ interface Goal {
 const HEURISTIC_FACTOR = 0.995;
 /** Finding the roads at both ends takes about as long as so many states. */
 const PREPARING_STATES = 1000;
-const METRES_PER_DEG = (EARTH_RADIUS_M * Math.PI) / 180;
 const HALF_RAD_PER_DEG = Math.PI / 360;
 
 /**
@@ -337,7 +336,7 @@ export class RouteSearch {
   private estimate(lat: number, lon: number): number {
     const north = lat - this.to.lat;
     const east = (lon - this.to.lon) * cos((lat + this.to.lat) * HALF_RAD_PER_DEG);
-    const metres = METRES_PER_DEG * Math.sqrt(north * north + east * east) - this.ends[0].near.distanceM;
+    const metres = DEGREE_M * Math.sqrt(north * north + east * east) - this.ends[0].near.distanceM;
     return metres > 0 ? metres * this.secondsPerM * this.weight : 0;
   }
 
@@ -395,11 +394,11 @@ class FlatDistance {
   private readonly eastPerDeg: number;
 
   constructor(private readonly origin: LatLon) {
-    this.eastPerDeg = METRES_PER_DEG * cos((origin.lat * Math.PI) / 180);
+    this.eastPerDeg = DEGREE_M * cos((origin.lat * Math.PI) / 180);
   }
 
   squared(lat: number, lon: number): number {
-    const north = (lat - this.origin.lat) * METRES_PER_DEG;
+    const north = (lat - this.origin.lat) * DEGREE_M;
     const east = (lon - this.origin.lon) * this.eastPerDeg;
     return north * north + east * east;
   }

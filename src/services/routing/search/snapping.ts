@@ -1,4 +1,4 @@
-import { wrapAngle } from '../../../nav/geo/angle';
+import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
 import { EdgeFlag } from '../../../nav/mapmatch/graph/format';
 import type { NearestPoint } from '../../../nav/mapmatch/graph/records';
@@ -100,7 +100,7 @@ function meets({ edge, alongM }: NearRoad, other: RouteEdge): boolean {
 export function isAgainstHeading(from: RouteStart, near: NearRoad, dir: number): boolean {
   if (from.headingRad === undefined) return false;
   const drivingRad = dir === 1 ? near.headingRad : near.headingRad + Math.PI;
-  const offRad = Math.abs(wrapAngle(drivingRad - from.headingRad));
+  const offRad = angleBetween(drivingRad, from.headingRad);
   if (isMoving(from)) return offRad > AGAINST_MOVING_RAD;
   return (from.headingSigmaRad ?? 0) <= TRUSTED_SIGMA_RAD && offRad > AGAINST_STANDING_RAD;
 }

@@ -1,4 +1,4 @@
-import type { LatLon } from '../../../nav/geo/frame';
+import { DEGREE_M, type LatLon } from '../../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../../nav/geo/geodesy';
 import { cos } from '../../../nav/geo/portableMath';
 import type { Maneuver, RoadSide } from '../maneuver';
@@ -17,7 +17,6 @@ export const SIDE_MIN_M = 15;
 const SAME_POINT_M = 1;
 /** Shorter steps at the end of a line tell no direction. */
 const STEP_M = 0.5;
-const METRES_PER_DEG = 111_195;
 
 /** The last point of a line, and the one before it from where the car came. */
 function arrivalOn(coordinates: readonly LatLon[]): { at: LatLon; before: LatLon | undefined } {
@@ -72,7 +71,7 @@ export function sideOf(a: LatLon, b: LatLon, p: LatLon): RoadSide | null {
   const length = Math.sqrt(east * east + north * north);
   if (length === 0) return null;
   const offset = (east * (p.lat - b.lat) - north * (p.lon - b.lon) * eastScale) / length;
-  if (Math.abs(offset) * METRES_PER_DEG < SIDE_MIN_M) return null;
+  if (Math.abs(offset) * DEGREE_M < SIDE_MIN_M) return null;
   return offset > 0 ? 'left' : 'right';
 }
 
