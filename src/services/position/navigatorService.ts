@@ -20,7 +20,7 @@ import {
 import { logSimulatedOutage, setEmulatedDrive, setSimulatedOutage } from './service/outageDrive';
 import { closePhone, followRoadGraph, openPhone, setPhoneOnly, setPhoneRoute } from './service/phoneDrive';
 import { answerManual, discardPlacing, setUserPosition } from './service/placing';
-import { publish, showTestDrive } from './service/shownDot';
+import { forgetRoads, publish, showTestDrive } from './service/shownDot';
 import { carOf, newPositionState, type PositionState } from './service/state';
 import { answerPoseQuestion, saveDrivePose } from './service/storedPoses';
 import type { AdvanceEvent, ShownPosition } from './shownPosition';
@@ -229,6 +229,7 @@ export class NavigatorService {
     saveCalibration(s);
     closePhone(s);
     s.roadside?.close();
+    forgetRoads(s);
     noteDriveEnd(s);
     s.capture = null;
     forgetFeeds(s);

@@ -285,9 +285,14 @@ test('the phone gives up roads that it cannot read, until there are others', () 
   ]);
 });
 
-test('the dot tells the limit of its road', () => {
+test('the dot tells the limit of its road, until the drive is over', () => {
   const { roadGraph } = townMap();
   const rig = createCarRig({ roadGraph, openLimitGraph: roadGraph.current });
   rig.drive(drive('ABEF'));
   expect(rig.dot().speedLimit).toEqual({ kph: 90, tagged: false });
+  rig.service.setKeepAlive(false);
+  rig.pass(20);
+  rig.service.setKeepAlive(true);
+  rig.pass(3);
+  expect(rig.dot().speedLimit).toBeUndefined();
 });

@@ -51,6 +51,11 @@ export function republish(s: PositionState): void {
   if (s.shown.position) setPosition(s, s.shown.position);
 }
 
+/** The next drive begins on other roads, even while the dot still stands where the last one ended. */
+export function forgetRoads({ shown }: PositionState): void {
+  shown.roads = null;
+}
+
 /** While the car screen shows a test drive, its dot stands before the real one. */
 export function showTestDrive(
   s: PositionState,
