@@ -88,6 +88,12 @@ describe('route guidance', () => {
     expect(at(900, 0, { speedMps: 36, headingRad: EAST })).toMatchObject({ state: 'on' });
   });
 
+  it('finds the car that stands when the app comes back to the front', () => {
+    const at = follow(planThrough([0, 1000, 2000, 3000, 4000, 5000].map(e => [e, 0])));
+    at(100, 0, { speedMps: 15, headingRad: EAST });
+    expect(at(4100, 0, { speedMps: 0, afterS: 300 })).toMatchObject({ state: 'on' });
+  });
+
   it('arrives within 30 m of the end, though not when the route only passes it', () => {
     // Round the block and back to the start's other side.
     const block = (side: number) =>

@@ -39,6 +39,9 @@ export const DEFAULT_GUIDANCE = {
   passStopM: 100,
 };
 
+/** After a longer gap the speed says nothing about the way driven in between. */
+export const LONGEST_GAP_S = 10;
+
 export type GuidanceSettings = typeof DEFAULT_GUIDANCE;
 
 export interface GuidanceFix extends LatLon {
@@ -132,7 +135,8 @@ export class RouteGuidance {
       return { dtS: 0, movedM: 0 };
     }
     const dtS = Math.max(0, (fix.tMs - last.tMs) / 1000);
-    const movedM = fix.speedMps === undefined ? haversineM(last, fix) : fix.speedMps * dtS;
+    const isMeasured = fix.speedMps !== undefined && dtS <= LONGEST_GAP_S;
+    const movedM = isMeasured ? fix.speedMps! * dtS : haversineM(last, fix);
     this.sinceMatchM += movedM;
     return { dtS, movedM };
   }

@@ -1,6 +1,6 @@
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { ShownPosition } from '../../position/shownPosition';
-import type { GuidanceFix } from '../routeGuidance';
+import { type GuidanceFix, LONGEST_GAP_S } from '../routeGuidance';
 import type { GuidanceStep } from '../routeSnapshot';
 import {
   dropAlternatives,
@@ -21,8 +21,6 @@ import { isHeldAtStop, passIfBehind, trackStops } from './stopTracking';
 
 /** An arrived route stays on the screen for this long. */
 const ARRIVED_MS = 60_000;
-/** After a longer gap the last speed says nothing about the way driven in between. */
-const LONGEST_GAP_S = 10;
 
 /** Takes the car's position as it is now: moves the guidance on, and plans anew when the car has left the route. */
 export function follow(s: RouteState): void {
