@@ -17,6 +17,7 @@ import { ScreenContent } from './page';
 import { Colors, type Scheme, type ToneName, usePalette } from './palette';
 import { PressableFeedback } from './pressable';
 import { ScreenCard, ScreenNote, ScreenRow, ScreenSection, SectionLabel, StatusDot } from './section';
+import { CycleRow, SwitchRow } from './settingRows';
 import { LevelSlider } from './slider';
 import { FontScaleLimit, T } from './text';
 
@@ -32,6 +33,7 @@ function Kit() {
     <ScreenContent title={t('settings')}>
       <Choices />
       <VoiceVolume />
+      <SettingRows />
       <CarRows />
       <Regions />
       <Actions />
@@ -96,6 +98,26 @@ function VoiceVolume() {
         <ScreenNote>{t(level ? 'voiceVolumeNote' : 'voiceVolumeOffNote')}</ScreenNote>
       </ScreenCard>
     </View>
+  );
+}
+
+function SettingRows() {
+  const { t } = useT();
+  const [chime, setChime] = useState(true);
+  const [cameras, setCameras] = useState(false);
+  const [margin, setMargin] = useState(15);
+  return (
+    <ScreenSection title={t('speedSection')} plain>
+      <SwitchRow label={t('speedLimitSetting')} value={chime} onValueChange={setChime} />
+      <SwitchRow label={t('cameraSetting')} value={cameras} onValueChange={setCameras} />
+      <CycleRow
+        labelKey="speedMarginSetting"
+        value={margin}
+        options={[10, 15, 20]}
+        format={kph => fill(t('speedMarginOption'), { n: kph })}
+        onChange={setMargin}
+      />
+    </ScreenSection>
   );
 }
 
