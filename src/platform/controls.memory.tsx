@@ -8,7 +8,10 @@ export const FitGroup = ({ children }: { children: ReactNode }) => <>{children}<
 
 export const FitText = ({ children }: TextProps & { lines?: number }) => <>{children}</>;
 
-export const LevelInput = (_props: LevelInputProps) => <></>;
+export function LevelInput(props: LevelInputProps) {
+  fake.slider = props;
+  return <input type="range" aria-label={props.label} />;
+}
 
 export const ActionView = ({
   children,
@@ -22,9 +25,12 @@ export const pressPoint = (_event: GestureResponderEvent) => fake.pressPoint;
 
 export const fake = {
   calls: [] as unknown[][],
+  /** The one that was drawn last. */
+  slider: null as LevelInputProps | null,
   pressPoint: { x: 0, y: 0 },
   reset(): void {
     fake.calls = [];
+    fake.slider = null;
     fake.pressPoint = { x: 0, y: 0 };
   },
 };

@@ -128,7 +128,8 @@ function useButtonLook(progress: SharedValue<number>, { opacity, transform }: Vi
     if (transform !== undefined && !Array.isArray(transform)) return dimmed;
     const scale = still ? 1 : 1 - (1 - PRESSED_SCALE) * progress.value;
     return { ...dimmed, transform: [...(transform ?? []), { scale }] };
-  });
+    // Named for pages that are built without the compiler that would find them.
+  }, [progress, base, transform, still]);
 }
 
 function RowOverlay({ progress, row }: { progress: SharedValue<number>; row: ViewStyle }) {

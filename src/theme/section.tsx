@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { createContext, type ReactNode, useContext } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useT } from '../i18n/provider';
 import type { TextKey } from '../i18n/strings';
@@ -9,6 +9,11 @@ import { RowSlotContext, sectionRows } from './rowSlot';
 import { T } from './text';
 
 const PADDING = 16;
+
+/** Some things look different on a card: its notes begin where its other texts do, not where captions do. */
+const OnCardContext = createContext(false);
+
+export const useOnCard = (): boolean => useContext(OnCardContext);
 
 /** A label given as such, or by the key of its text. */
 export interface Labelled {
@@ -46,16 +51,18 @@ export function ScreenSection({ title, plain = false, children }: ScreenSectionP
     <View style={styles.section}>
       {title ? <SectionLabel>{title}</SectionLabel> : null}
       <View style={[styles.group, { backgroundColor: groupBg }, plain && styles.plain]}>
-        {rows.map(({ row, slot }) =>
-          plain ? (
-            row
-          ) : (
-            <RowSlotContext.Provider key={row.key} value={slot}>
-              {!slot.first && separator}
-              {row}
-            </RowSlotContext.Provider>
-          ),
-        )}
+        <OnCardContext value={true}>
+          {rows.map(({ row, slot }) =>
+            plain ? (
+              row
+            ) : (
+              <RowSlotContext.Provider key={row.key} value={slot}>
+                {!slot.first && separator}
+                {row}
+              </RowSlotContext.Provider>
+            ),
+          )}
+        </OnCardContext>
       </View>
     </View>
   );
@@ -63,7 +70,11 @@ export function ScreenSection({ title, plain = false, children }: ScreenSectionP
 
 export function ScreenCard({ children, style }: { children?: ReactNode; style?: StyleProp<ViewStyle> }) {
   const { groupBg } = usePalette();
-  return <View style={[styles.card, { backgroundColor: groupBg }, style]}>{children}</View>;
+  return (
+    <View style={[styles.card, { backgroundColor: groupBg }, style]}>
+      <OnCardContext value={true}>{children}</OnCardContext>
+    </View>
+  );
 }
 
 export interface ScreenRowProps extends Labelled {
@@ -88,8 +99,9 @@ export function ScreenRow({ value, valueColor, ...labelled }: ScreenRowProps) {
 
 export function ScreenNote({ children, color }: { children: ReactNode; color?: string }) {
   const { text2 } = usePalette();
+  const onCard = useOnCard();
   return (
-    <T size={13} color={color ?? text2} style={styles.note}>
+    <T size={13} color={color ?? text2} style={[styles.note, !onCard && styles.caption]}>
       {children}
     </T>
   );
@@ -118,5 +130,5 @@ const styles = StyleSheet.create({
   },
   rowLabel: { flexShrink: 1 },
   rowValue: { flexShrink: 1, marginLeft: 'auto', textAlign: 'right', fontVariant: ['tabular-nums'] },
-  note: { lineHeight: 19, paddingHorizontal: 4 },
+  note: { lineHeight: 19 },
 });

@@ -11,6 +11,7 @@ import type { PuckFeeder } from '../position/puck/puckFeeder';
 import type { RouteService } from '../routing/routeService';
 import type { DevSettings } from '../settings/devSettings';
 import type { PositionShareService } from '../sharing/positionShareService';
+import type { WakeSetup } from '../vehicle-wake/wakeSetup';
 
 /** The services that run as long as the app does. */
 export interface AppRuntime extends Pick<CanWheelSpeed, 'canAuto' | 'canDiscovery' | 'canProbation'> {
@@ -25,6 +26,7 @@ export interface AppRuntime extends Pick<CanWheelSpeed, 'canAuto' | 'canDiscover
   health: AppHealth;
   onTheWay: OnTheWay;
   share: PositionShareService;
+  wakeSetup: WakeSetup;
   /** The same object until a setting changes. */
   getDevSettings: () => DevSettings;
   setDevSettings(patch: Partial<DevSettings>): void;

@@ -39,9 +39,10 @@ import { deferTurn, ROUTER_CACHE_TILES, RouteService } from '../routing/routeSer
 import { applyDevSettings, devSettings, setDevSettings } from '../settings/devSettings';
 import { PositionShareService } from '../sharing/positionShareService';
 import { startUpdateCenter } from '../updates/updateCenter';
+import { WakeSetup } from '../vehicle-wake/wakeSetup';
 import { appInfo, phone } from './appInfo';
 import { type AppRuntime, provideRuntime } from './appRuntime';
-import { tryAutoConnect } from './autoConnect';
+import { autoConnect, tryAutoConnect } from './autoConnect';
 import { linkReporter } from './linkReports';
 import { pruneTrips, startUploader } from './tripStorage';
 import { noteTrust } from './trustNotes';
@@ -89,6 +90,7 @@ function buildRuntime(): AppRuntime {
 
   return {
     ...{ link, sensors, recorder, uploader, position, puckFeed, routes, health, onTheWay, share },
+    wakeSetup: new WakeSetup({ link, recorder, autoConnect }),
     getDevSettings: devSettings.get,
     ...{ canAuto: can.canAuto, canDiscovery: can.canDiscovery, canProbation: can.canProbation },
     setDevSettings: patch => setDevSettings(patch, switched),

@@ -122,6 +122,14 @@ export function wakeSupported(): boolean {
   return vehicleLink.wakeSupported?.() ?? false;
 }
 
+/** The adapter to look for among the car's devices: the one in use, or one that was. */
+export function knownAdapter({
+  activeDeviceId,
+  devices,
+}: Pick<LinkSnapshot, 'activeDeviceId' | 'devices'>): string | null {
+  return activeDeviceId ?? devices.find(({ rank }) => rank === 'remembered')?.id ?? null;
+}
+
 /** Whether to offer it to the driver, which is done once. */
 export function wakeToOffer(): boolean {
   if (isWakeOffered() || !wakeSupported()) return false;
