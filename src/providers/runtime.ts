@@ -5,6 +5,7 @@ import { type AppRuntime, getRuntime } from '../services/runtime/appRuntime';
 import type { DevSettings } from '../services/settings/devSettings';
 import type { ShareSnapshot } from '../services/sharing/positionShareService';
 import type { RecorderSnapshot } from '../triplog/tripRecorder';
+import type { TripUploadSnapshot } from '../triplog/upload/tripUploader';
 import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { SensorSnapshot } from '../vehicle/sensors/service';
 
@@ -31,6 +32,11 @@ export function useRecorderSnapshot(): RecorderSnapshot {
   return useSnapshot(useRuntime().recorder);
 }
 
+/** Selects like `useVehicleLinkValue`. */
+export function useRecorderValue<Value>(select: (snapshot: RecorderSnapshot) => Value): Value {
+  return useValue(useRuntime().recorder, select);
+}
+
 export function useSensorSnapshot(): SensorSnapshot {
   return useSnapshot(useRuntime().sensors);
 }
@@ -47,6 +53,13 @@ export function useRouteSnapshot(): RouteSnapshot | null {
 export function useShareSnapshot(): ShareSnapshot {
   return useSnapshot(useRuntime().share);
 }
+
+/** Null in builds without a server for trip files. */
+export function useUploadSnapshot(): TripUploadSnapshot | null {
+  return useSnapshot(useRuntime().uploader ?? NO_UPLOADER);
+}
+
+const NO_UPLOADER: Service<null> = { getSnapshot: () => null, subscribe: () => () => {} };
 
 export function useDevSettings(): DevSettings {
   const { subscribeDevSettings, getDevSettings } = useRuntime();

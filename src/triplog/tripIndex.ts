@@ -74,6 +74,14 @@ export class TripIndex {
   }
 }
 
+/** What all trip files take just now. The list learns the size of the trip being recorded only when it has ended. */
+export function bytesUsed(
+  trips: readonly Pick<TripSummary, 'id' | 'bytes'>[],
+  current: Pick<TripSummary, 'id' | 'bytes'> | null,
+): number {
+  return trips.reduce((sum, trip) => sum + (trip.id === current?.id ? current.bytes : trip.bytes), 0);
+}
+
 /**
  * The oldest trips that must go for the rest to fit into the limit. The trip being recorded and the protected
  * files count, but stay.

@@ -33,7 +33,7 @@ export const tripsEn = {
   tripUploadCode: 'Code from the developer',
   tripUploadConnect: 'Turn on upload',
   tripUploadChecking: 'Checking…',
-  tripUploadMalformed: 'A code is three short words, like lomix-velar-quxon.',
+  tripUploadMalformed: 'A code is three short words, like dufer-mokav-tinez.',
   tripUploadRejected: "This code isn't valid. Check it with the developer.",
   tripUploadOffline: "Couldn't reach the server. Try again when online.",
   tripUploadServerError: 'The server answered with an error. Try again later.',

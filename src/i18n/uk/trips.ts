@@ -36,7 +36,7 @@ export const tripsUk = {
   tripUploadCode: 'Код від розробника',
   tripUploadConnect: 'Увімкнути надсилання',
   tripUploadChecking: 'Перевіряємо…',
-  tripUploadMalformed: 'Код — це три короткі слова, як-от lomix-velar-quxon.',
+  tripUploadMalformed: 'Код — це три короткі слова, як-от dufer-mokav-tinez.',
   tripUploadRejected: 'Цей код недійсний. Уточніть його в розробника.',
   tripUploadOffline: 'Не вдалося зв’язатися із сервером. Спробуйте, коли буде інтернет.',
   tripUploadServerError: 'Сервер повідомив про помилку. Спробуйте пізніше.',

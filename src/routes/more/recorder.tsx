@@ -1,0 +1,1 @@
+export { RecorderScreen as default } from '../../components/trips/RecorderScreen';

@@ -1,0 +1,62 @@
+import { useState } from 'react';
+import { StyleSheet, TextInput, type TextInputProps, View } from 'react-native';
+import { useWindow } from '../platform/display';
+import type { IconName } from '../platform/icon';
+import { INPUT_MAX_FONT_SCALE, scaledText } from './fontScale';
+import { Icon } from './icon';
+import { Font, Radius } from './measures';
+import { usePalette } from './palette';
+import { useOnCard } from './section';
+
+const FONT_SIZE = 16;
+
+export interface TextFieldProps extends TextInputProps {
+  icon?: IconName;
+  /** Also the field's name for screen readers. */
+  placeholder: string;
+}
+
+/** One line to type into. */
+export function TextField({ icon, placeholder, ...props }: TextFieldProps) {
+  const { groupBg, secBg, text, text2, accent } = usePalette();
+  const [focused, setFocused] = useState(false);
+  const { fontScale } = useWindow();
+  const size = scaledText({ fontSize: FONT_SIZE }, Math.min(fontScale, INPUT_MAX_FONT_SCALE));
+  // Elsewhere fields have the colour of cards.
+  const backgroundColor = useOnCard() ? secBg : groupBg;
+  return (
+    <View style={[styles.field, { backgroundColor, borderColor: focused ? accent : backgroundColor }]}>
+      {icon ? <Icon name={icon} size={20} color={text2} /> : null}
+      <TextInput
+        aria-label={placeholder}
+        placeholder={placeholder}
+        placeholderTextColor={text2}
+        allowFontScaling={false}
+        onFocus={() => setFocused(true)}
+        onBlur={() => setFocused(false)}
+        style={[styles.input, size, { color: text }]}
+        {...props}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    minHeight: 52,
+    paddingHorizontal: 15,
+    borderWidth: 1.5,
+    borderRadius: Radius.pill,
+  },
+  input: {
+    flex: 1,
+    minWidth: 0,
+    minHeight: 49,
+    fontFamily: Font.regular,
+    // A browser would frame the input alone.
+    ...({ outlineStyle: 'none' } as object),
+  },
+});
