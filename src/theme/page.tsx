@@ -1,5 +1,5 @@
-import type { ReactNode, Ref } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import type { ReactElement, ReactNode, Ref } from 'react';
+import { FlatList, ScrollView, type ScrollViewProps, StyleSheet, View } from 'react-native';
 import { useT } from '../i18n/provider';
 import { useInsets, useWindow } from '../platform/display';
 import { useScreens } from '../platform/screens';
@@ -9,45 +9,66 @@ import { usePalette } from './palette';
 import { T } from './text';
 
 const SIDE = 16;
+const GAP = 18;
+/** How much of a long list is drawn: the visible part, and as much again on both sides. */
+const WINDOWS_DRAWN = 3;
+/** Fill a phone; the page opens with these alone. */
+const FIRST_ROWS = 5;
 
-export interface ScreenContentProps {
+/** Any number of rows below a page's other content. Only those near the window are drawn. */
+export interface PageRows<Item> {
+  items: readonly Item[];
+  keyOf(item: Item): string;
+  draw(item: Item): ReactElement;
+  /** Below the last row. */
+  end?: ReactNode;
+}
+
+export interface ScreenContentProps<Item> {
   /** Gives the page a header of its own that stays above the scrolling content. */
   title?: string;
   scrollEnabled?: boolean;
   /** Keeps a page without a title clear of the status bar and the display's edges. */
   fullScreen?: boolean;
   scrollRef?: Ref<ScrollView>;
+  rows?: PageRows<Item>;
   children?: ReactNode;
 }
 
 /** The frame of every page outside the map: a centred column that scrolls. */
-export function ScreenContent({
+export function ScreenContent<Item = never>({
   title,
   scrollEnabled = true,
   fullScreen,
   scrollRef,
+  rows,
   children,
-}: ScreenContentProps) {
+}: ScreenContentProps<Item>) {
   const { sheetBg } = usePalette();
   const insets = useInsets();
   const backgroundColor = title ? undefined : sheetBg;
-  const scroll = (
-    <ScrollView
-      ref={scrollRef}
-      scrollEnabled={scrollEnabled}
-      keyboardShouldPersistTaps="handled"
-      contentInsetAdjustmentBehavior={title || fullScreen ? 'never' : 'automatic'}
-      style={[styles.fill, { backgroundColor }]}
-    >
-      <View
-        style={[
-          styles.column,
-          styles.content,
-          { paddingTop: title ? 14 : 16, paddingBottom: 40 + insets.bottom },
-        ]}
-      >
-        {children}
-      </View>
+  const scrolling: ScrollViewProps = {
+    scrollEnabled,
+    keyboardShouldPersistTaps: 'handled',
+    contentInsetAdjustmentBehavior: title || fullScreen ? 'never' : 'automatic',
+    style: [styles.fill, { backgroundColor }],
+  };
+  const column = [styles.column, { paddingTop: title ? 14 : 16, paddingBottom: 40 + insets.bottom }];
+  const scroll = rows ? (
+    <FlatList
+      {...scrolling}
+      contentContainerStyle={column}
+      data={rows.items}
+      keyExtractor={rows.keyOf}
+      renderItem={({ item }) => <View style={styles.below}>{rows.draw(item)}</View>}
+      initialNumToRender={FIRST_ROWS}
+      windowSize={WINDOWS_DRAWN}
+      ListHeaderComponent={<View style={styles.content}>{children}</View>}
+      ListFooterComponent={<View style={[styles.content, styles.below]}>{rows.end}</View>}
+    />
+  ) : (
+    <ScrollView ref={scrollRef} {...scrolling}>
+      <View style={[column, styles.content]}>{children}</View>
     </ScrollView>
   );
   if (!title && !fullScreen) return scroll;
@@ -92,7 +113,8 @@ export function useSidePadding(minimum: number): number {
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   column: { width: '100%', maxWidth: PageMaxWidth, alignSelf: 'center', paddingHorizontal: SIDE },
-  content: { gap: 18 },
+  content: { gap: GAP },
+  below: { paddingTop: GAP },
   header: { paddingTop: 8 },
   headerRow: {
     flexDirection: 'row',

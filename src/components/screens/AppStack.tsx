@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { useLastingFirstScreen } from '../../platform/screens';
+import { Font } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { setSheetClosing } from '../../theme/sheetClosing';
 
@@ -25,7 +26,11 @@ export function AppStack() {
 
   function optionsOf(name: string): ScreenOptions {
     if (name in TITLES) {
-      const header = { headerTransparent: false, headerBackButtonDisplayMode: 'minimal' as const };
+      const header = {
+        headerTransparent: false,
+        headerBackButtonDisplayMode: 'minimal' as const,
+        headerTitleStyle: { fontFamily: Font.semibold },
+      };
       return { ...header, headerShown: true, title: t(TITLES[name]) };
     }
     if (MODALS.includes(name))
