@@ -73,7 +73,7 @@ test('a build is fetched once, checked and handed to the installer', async () =>
   // Somebody changes the file before the driver gets to it.
   app.files.writeText(file, 'x'.repeat(record.size));
   await expect(app.center.builds.openBuild()).rejects.toThrow('The download is damaged: try again');
-  expect([opened.length, kept()]).toEqual([1, []]);
+  expect([opened.length, kept(), shown()?.phase]).toEqual([1, [], 'failed']);
 });
 
 test('a damaged build is never opened', async () => {

@@ -48,7 +48,15 @@ export class BuildDownloads {
   /** Opens the downloaded build; nothing happens while there is none. */
   readonly openBuild = async (): Promise<void> => {
     const record = this.offeredBuild();
-    if (record) await openDownloadedBuild(record);
+    if (!record) return;
+    try {
+      await openDownloadedBuild(record);
+    } catch (error) {
+      // A damaged file is gone by now: the driver has to get it anew.
+      const failed = { phase: 'failed', bytes: 0, error: (error as Error).message } as const;
+      this.store.show({ download: { build: record.build, total: record.size, ...failed } });
+      throw error;
+    }
   };
 
   get isDownloading(): boolean {
