@@ -9,6 +9,8 @@ export const sharingEn = {
     "Keep using Waze and Google Maps when GPS lets you down. During a drive with the car adapter connected, they can receive this app's estimate of the car's position, updated about once a second.",
   navShareSwitch: "Share the car's position (experimental)",
   navShareStatusUnavailable: "This version doesn't support position sharing yet. Update the app.",
+  navShareStatusBrowser:
+    'A browser can’t pass its position on to other apps. The app on an Android phone can.',
   navShareStatusSetup: 'Complete the steps below to enable sharing.',
   navShareStatusReady: 'All set. Sharing will start during your next drive.',
   navShareStatusStarting: 'Starting to share…',

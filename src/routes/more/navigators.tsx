@@ -1,0 +1,1 @@
+export { NavigatorsScreen as default } from '../../components/sharing/NavigatorsScreen';
