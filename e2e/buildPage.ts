@@ -19,9 +19,10 @@ export async function started(page: Page): Promise<Page> {
 export async function buildPage(
   name: string,
   folder: string,
-  { message }: { message?: string } = {},
+  { message, twins }: { message?: string; twins?: string[] } = {},
 ): Promise<void> {
   const { metafile } = await bundle({
+    plugins: [ONLY_WHAT_IS_TESTED, standIn(twins)],
     stdin: { contents: startOf(name), resolveDir: '.', sourcefile: 'start.ts', loader: 'ts' },
     outfile: join(folder, 'page.js'),
     metafile: true,
@@ -80,6 +81,18 @@ const ONLY_WHAT_IS_TESTED: Plugin = {
   },
 };
 
+/** Gives the page the in-memory twins of these platform modules, so that it does what no browser can. */
+const standIn = (twins: string[] = []): Plugin => ({
+  name: 'twins',
+  setup({ onResolve }) {
+    const modules = new Map(twins.map(name => [resolve('src/platform', name), `${name}.memory.ts`]));
+    onResolve({ filter: /^\./ }, ({ resolveDir, path }) => {
+      const twin = modules.get(resolve(resolveDir, path));
+      return twin ? { path: resolve('src/platform', twin) } : undefined;
+    });
+  },
+});
+
 /**
  * The app's bundler finds the workers by the code that starts them; here they lie beside the page. As there, they begin
  * as a part of the page, whose policy then holds them, too.
@@ -88,7 +101,7 @@ const NAME_WORKERS = `
   const Plain = Worker;
   Worker = class extends Plain {
     constructor(url, options) {
-      const address = JSON.stringify(String(url).replace(/\\.worker$/, '.worker.js'));
+      const address = JSON.stringify(location.origin + '/' + String(url).split('/').pop().replace(/\\.worker$/, '.worker.js'));
       super(URL.createObjectURL(new Blob(['importScripts(', address, ')'])), options);
     }
   };`;

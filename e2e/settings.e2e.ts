@@ -1,0 +1,92 @@
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { UploadServer } from '../src/triplog/upload/testing/uploadServer';
+import { PHONE } from './browser';
+import { started } from './buildPage';
+import { testPage } from './testPage';
+
+const app = testPage('settings', { twins: ['device', 'modules/positionShare'] });
+
+const SCREENS = ['more/settings', 'more/recorder', 'more/update', 'more/navigators', 'trips'];
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const flip = (page: Page, name: string) => page.getByRole('switch', { name }).click({ force: true });
+
+it.each([
+  { language: 'uk', dark: true },
+  { language: 'en', dark: false },
+])('fits every screen into a narrow phone: %o', async view => {
+  for (const path of SCREENS) {
+    const page = await app.open({ ...view, path: `/${path}`, size: { width: 320, height: 700 } });
+    await page.getByRole('heading').first().waitFor();
+    const beside = await page.locator('#root *').evaluateAll(parts =>
+      parts.flatMap(part => {
+        const { left, right } = part.getBoundingClientRect();
+        return left < -1 || right > innerWidth + 1 ? part.outerHTML.slice(0, 200) : [];
+      }),
+    );
+    expect([path, beside]).toEqual([path, []]);
+  }
+  expect(app.browser.errors).toEqual([]);
+});
+
+it('keeps what is set, and turns the running services at once', async () => {
+  const page = await app.open({ path: '/more/settings', size: PHONE });
+  await press(page, 'Dark');
+  await press(page, 'Phone only');
+  await press(page, '+20');
+  await flip(page, 'Precise speed from the car');
+  const volume = page.getByRole('slider');
+  await volume.focus();
+  await volume.press('ArrowLeft');
+  await page.getByText('70%').waitFor();
+  await flip(page, 'Start automatically when I drive');
+  await page.getByText('Škoda Audio').waitFor();
+  await press(page, 'Українська');
+  const read = () =>
+    page.evaluate(() => [
+      settingsPage.getRuntime().getDevSettings().wheelSpeed,
+      ...[...document.querySelectorAll('[aria-pressed="true"]')].map(({ textContent }) => textContent),
+      document.querySelector('input')!.value,
+    ]);
+  const set = [false, 'Українська', 'Темна', 'Лише телефон', 'Жіночий', '+20', '7'];
+  expect(await read()).toEqual(set);
+  await page.reload();
+  await started(page);
+  expect(await read()).toEqual(set);
+});
+
+it('records a trip by hand, lists and saves it, and sends it for a tester', async () => {
+  const page = await app.open({ path: '/more/recorder', size: PHONE });
+  const uploads = new UploadServer({ dufermokavtinez: { name: 'anna' } });
+  await page.route('**/upload/**', async route => {
+    const request = route.request();
+    const answer = uploads.answer({
+      method: request.method(),
+      path: new URL(request.url()).pathname.slice('/upload'.length),
+      headers: request.headers(),
+      body: request.postDataBuffer() ?? new Uint8Array(),
+    });
+    await (answer === 'cut' ? route.abort() : route.fulfill(answer));
+  });
+  await press(page, 'Start manual trip');
+  await press(page, 'Add marker');
+  await press(page, 'Stop trip');
+  await press(page, 'Trips');
+  const saved = page.waitForEvent('download');
+  await press(page, 'Share');
+  expect((await saved).suggestedFilename()).toMatch(/_manual\.ulg$/);
+  const packed = page.waitForEvent('download');
+  await press(page, 'Share all');
+  expect((await packed).suggestedFilename()).toMatch(/^zel-trips-.*\.zip$/);
+  await page.goBack();
+
+  await page.getByLabel('Code from the developer').fill('Dufer mokav tinez');
+  await page.keyboard.press('Enter');
+  await press(page, 'Send logs');
+  await expect.poll(() => uploads.logs.size).toBe(1);
+  await page.getByText('Everything is sent.').waitFor();
+  await press(page, 'Turn off upload');
+  await page.getByLabel('Code from the developer').waitFor();
+  expect(app.browser.errors).toEqual([]);
+});

@@ -1,0 +1,28 @@
+// The screens of settings and trips over the app's own services.
+import './settingsPhone';
+
+import { View } from 'react-native';
+import { SettingsScreen } from '../src/components/settings/SettingsScreen';
+import { NavigatorsScreen } from '../src/components/sharing/NavigatorsScreen';
+import { RecorderScreen } from '../src/components/trips/RecorderScreen';
+import { TripsScreen } from '../src/components/trips/TripsScreen';
+import { UpdateScreen } from '../src/components/updates/UpdateScreen';
+import { getRuntime } from '../src/services/runtime/appRuntime';
+import { provideServices } from '../src/services/runtime/buildRuntime';
+import { showScreens } from './show';
+
+declare global {
+  var settingsPage: { getRuntime: typeof getRuntime };
+}
+
+globalThis.settingsPage = { getRuntime };
+provideServices();
+getRuntime();
+showScreens({
+  index: View,
+  'more/settings': SettingsScreen,
+  'more/recorder': RecorderScreen,
+  'more/update': UpdateScreen,
+  'more/navigators': NavigatorsScreen,
+  trips: TripsScreen,
+});
