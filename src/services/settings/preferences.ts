@@ -27,7 +27,7 @@ export function setAppearance(preference: AppearancePreference): void {
 }
 
 /** Something that happens once. Without a readable store it is as good as `unreadable` says. */
-function flag(key: string, unreadable: boolean) {
+export function flag(key: string, unreadable: boolean) {
   return {
     isSet(): boolean {
       try {
