@@ -1,10 +1,9 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
 import Animated, {
+  cubicBezier,
   Easing,
   FadeIn,
-  FadeInDown,
-  FadeInUp,
   Keyframe,
   LinearTransition,
   ReduceMotion,
@@ -29,12 +28,18 @@ const EASE_OUT = Easing.bezier(0.33, 1, 0.68, 1);
 const EASE_IN = Easing.bezier(0.32, 0, 0.67, 0);
 const EASE_IN_OUT = Easing.bezier(0.65, 0, 0.35, 1);
 
-const entering = (preset: typeof FadeInUp, from: AppearFrom) =>
-  preset
-    .duration(APPEAR_IN_MS)
-    .easing(EASE_OUT)
-    .withInitialValues({ transform: [{ translateY: OFFSET[from] }] })
-    .reduceMotion(ReduceMotion.Never);
+/**
+ * Fades in and slides, as a style: in a browser, an `entering` animation with a way of its own pins the view to where
+ * it entered, and what comes later lies upon it.
+ */
+const arriving = (from: AppearFrom) => ({
+  animationName: {
+    from: { opacity: 0, transform: [{ translateY: OFFSET[from] }] },
+    to: { opacity: 1, transform: [{ translateY: 0 }] },
+  },
+  animationDuration: APPEAR_IN_MS,
+  animationTimingFunction: cubicBezier(0.33, 1, 0.68, 1),
+});
 
 const exiting = (from: AppearFrom) =>
   new Keyframe({
@@ -46,19 +51,14 @@ const exiting = (from: AppearFrom) =>
 
 // Made once, so that drawing a card makes no animations. Whether they move is decided here and not by the library,
 // which would leave out the fading too.
-const ANIMATIONS = {
-  top: { entering: entering(FadeInUp, 'top'), exiting: exiting('top') },
-  bottom: { entering: entering(FadeInDown, 'bottom'), exiting: exiting('bottom') },
-  none: {
-    entering: FadeIn.duration(APPEAR_IN_MS).easing(EASE_OUT).reduceMotion(ReduceMotion.Never),
-    exiting: exiting('none'),
-  },
-};
+const ARRIVING = { top: arriving('top'), bottom: arriving('bottom'), none: arriving('none') };
+const EXITING = { top: exiting('top'), bottom: exiting('bottom'), none: exiting('none') };
+const FADING = FadeIn.duration(APPEAR_IN_MS).easing(EASE_OUT).reduceMotion(ReduceMotion.Never);
 const MOVE = LinearTransition.duration(MOVE_MS).easing(EASE_IN_OUT).reduceMotion(ReduceMotion.Never);
 
-/** For an animated view of one's own. */
-export function useAppearing(from: AppearFrom): (typeof ANIMATIONS)[AppearFrom] {
-  return ANIMATIONS[useReduceMotion() ? 'none' : from];
+/** For an animated view of one's own, which fades in where it stands. */
+export function useAppearing(from: AppearFrom) {
+  return { entering: FADING, exiting: EXITING[useReduceMotion() ? 'none' : from] };
 }
 
 export interface AppearProps {
@@ -71,11 +71,13 @@ export interface AppearProps {
 export function Appear({ from, style, children }: AppearProps) {
   const isStill = useReduceMotion();
   const isInPlace = useInPlace();
+  const isArriving = useArriving();
+  const way = isStill ? 'none' : from;
   return (
     <Animated.View
-      {...useAppearing(from)}
+      exiting={EXITING[way]}
       layout={isStill || !isInPlace ? undefined : MOVE}
-      style={style}
+      style={[style, isArriving && ARRIVING[way]]}
       // As a style it would be lost among the animated ones in a browser.
       pointerEvents="box-none"
     >
@@ -97,4 +99,14 @@ function useInPlace(): boolean {
   }, [isFocused]);
   // At once, or a card would set out for its place on the covered screen and arrive when that is shown again.
   return isFocused && isInPlace;
+}
+
+/** Only at first: a browser would play the animation again whenever a covered screen is back. */
+function useArriving(): boolean {
+  const [isArriving, setArriving] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(() => setArriving(false), APPEAR_IN_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isArriving;
 }
