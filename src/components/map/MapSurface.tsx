@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { type Box, entranceArea, entranceFeatures, nearHouses, nearPoint } from '../../config/mapNear';
 import { type CarPose, dotOnCar } from '../../config/mapParkedCar';
@@ -169,7 +169,7 @@ function DrivenMap({
   const entrances = useMemo(() => entranceFeatures(activeSearchIndex(installed), area), [installed, area]);
   const cameras = useMemo(() => activeCameras(installed)?.index.cameras ?? null, [installed]);
 
-  const choose = (index: number) => runtime.routes.chooseAlternative(index);
+  const choose = useCallback((index: number) => runtime.routes.chooseAlternative(index), [runtime]);
   const mapControl = useMapControl({ view: map, camera: cameraRef, size: exactSize });
   useImperativeHandle(control, () => ({
     pan(dx, dy) {

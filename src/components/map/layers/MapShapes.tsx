@@ -1,4 +1,5 @@
 import type { FeatureCollection } from 'geojson';
+import { memo } from 'react';
 import type { StyleLayer } from '../../../config/mapStyle';
 import { type Feature, MapLayer, MapSource } from '../../../platform/map';
 
@@ -15,8 +16,8 @@ export interface MapShapesProps {
   onPress?(features: Feature[]): boolean;
 }
 
-/** Shapes on the map, drawn by one or more layers. */
-export function MapShapes({ id, data, looks, below, onPress }: MapShapesProps) {
+/** Shapes on the map, drawn by one or more layers. The map looks at each position, and few of them change any shape. */
+export const MapShapes = memo(function MapShapes({ id, data, looks, below, onPress }: MapShapesProps) {
   return (
     <MapSource id={id} data={data} onPress={onPress}>
       {looks.map(look => (
@@ -24,7 +25,7 @@ export function MapShapes({ id, data, looks, below, onPress }: MapShapesProps) {
       ))}
     </MapSource>
   );
-}
+});
 
 /** The only font whose glyphs every map pack has. */
 export const LABEL_FONT = ['noto-sans-bold'];

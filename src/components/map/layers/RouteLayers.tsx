@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useCallback, useMemo } from 'react';
 import {
   alternativeLines,
   collect,
@@ -67,12 +67,15 @@ export function RouteLayers({ route, palette, speedMps, onChoose }: RouteLayersP
     }));
   }, [alternatives, t]);
 
-  const choose = ([feature]: Feature[]) => {
-    const index = feature?.properties?.index;
-    if (typeof index !== 'number') return false;
-    onChoose(index);
-    return true;
-  };
+  const choose = useCallback(
+    ([feature]: Feature[]) => {
+      const index = feature?.properties?.index;
+      if (typeof index !== 'number') return false;
+      onChoose(index);
+      return true;
+    },
+    [onChoose],
+  );
   const isReplanning = route?.replanning ?? false;
   const lines = useMemo(() => lineLooks(palette, isReplanning), [palette, isReplanning]);
   const dots = useMemo(() => dotLooks(palette), [palette]);
