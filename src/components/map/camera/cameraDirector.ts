@@ -76,17 +76,18 @@ export class CameraDirector {
     clearTimeout(this.flattenTimer);
   }
 
-  regionChanging({ byUser }: MapRegion): void {
+  regionChanging(region: MapRegion): void {
     clearTimeout(this.flattenTimer);
-    if (!byUser) return;
+    // While the map still glides, too: "here" is the place under the pin at that moment.
+    this.tellCenter(region);
+    if (!region.byUser) return;
     this.takeOver();
     this.wish?.onUserInteraction();
   }
 
   regionChanged(region: MapRegion): void {
-    const { placing, onCenter } = this.wish ?? {};
     this.lastRegion = region;
-    if (placing === 'position' && region.center) onCenter?.(region.center);
+    this.tellCenter(region);
     this.noteBearing(region);
     if (!this.flattens) return;
     clearTimeout(this.flattenTimer);
@@ -105,6 +106,11 @@ export class CameraDirector {
   /** A gesture that never touched the map view, such as one on the car's own screen. */
   outsideGesture(): void {
     if (this.wish?.modeCamera) this.leftByGesture = true;
+  }
+
+  private tellCenter({ center }: MapRegion): void {
+    const { placing, onCenter } = this.wish ?? {};
+    if (placing === 'position' && center) onCenter?.(center);
   }
 
   private takeOver(): void {
