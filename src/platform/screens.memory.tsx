@@ -30,6 +30,8 @@ export const useScreens = (): Screens => ({
 
 export function useLastingFirstScreen(): void {}
 
+export const useHasScreen = (path: string): boolean => !fake.missing.includes(path);
+
 const getParams = () => params;
 export const useParams = () => useSyncExternalStore(changed.on, getParams, getParams);
 
@@ -84,6 +86,8 @@ export let startActivity: ((request: ActivityRequest) => Promise<void>) | undefi
 
 export const fake = {
   calls: [] as unknown[][],
+  /** Paths without a screen. */
+  missing: [] as string[],
   setParams(next: Record<string, string | undefined>): void {
     params = next;
     changed.emit();
@@ -107,6 +111,7 @@ export const fake = {
   pressBack: (): boolean => backHandlers.at(-1)?.() ?? false,
   reset(): void {
     fake.calls = [];
+    fake.missing = [];
     params = {};
     focused = true;
     place = 0;

@@ -7,6 +7,7 @@ import {
   useLocalSearchParams,
   useNavigation,
   useRoute,
+  useSitemap,
 } from 'expo-router';
 import { type ReactElement, useCallback, useEffect, useMemo, useRef } from 'react';
 import { nextTurn } from './clock';
@@ -92,6 +93,12 @@ const address = (pathname: string, params?: Params) => ({ pathname, params }) as
  */
 export function useLastingFirstScreen(): void {
   useEffect(() => nextTurn(() => router.setParams({})), []);
+}
+
+/** Whether this build has a screen there. */
+export function useHasScreen(path: string): boolean {
+  const routes = useSitemap()?.children ?? [];
+  return routes.some(({ href }) => href === path);
 }
 
 export function useParams(): Record<string, string | undefined> {

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { useRef, useSyncExternalStore } from 'react';
 import type { Unsubscribe } from '../platform/errors';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
 import { type AppRuntime, getRuntime } from '../services/runtime/appRuntime';
@@ -10,7 +10,7 @@ import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { SensorSnapshot } from '../vehicle/sensors/service';
 
 /** Its functions stand alone, without the service before them. */
-interface Service<Snapshot> {
+export interface Service<Snapshot> {
   getSnapshot: () => Snapshot;
   subscribe: (listener: () => void) => Unsubscribe;
 }
@@ -73,4 +73,18 @@ function useSnapshot<Snapshot>({ subscribe, getSnapshot }: Service<Snapshot>): S
 function useValue<Snapshot, Value>(service: Service<Snapshot>, select: (snapshot: Snapshot) => Value): Value {
   const get = () => select(service.getSnapshot());
   return useSyncExternalStore(service.subscribe, get, get);
+}
+
+/** A service's last snapshot that was news to the component: those that are the `same` to it don't draw it again. */
+export function useNews<Snapshot>(
+  { subscribe, getSnapshot }: Service<Snapshot>,
+  isSame: (before: Snapshot, now: Snapshot) => boolean,
+): Snapshot {
+  const seen = useRef<{ snapshot: Snapshot } | null>(null);
+  const get = () => {
+    const snapshot = getSnapshot();
+    if (!seen.current || !isSame(seen.current.snapshot, snapshot)) seen.current = { snapshot };
+    return seen.current.snapshot;
+  };
+  return useSyncExternalStore(subscribe, get, get);
 }

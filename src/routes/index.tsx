@@ -1,5 +1,5 @@
-import { RegionMap } from '../components/map/RegionMap';
+import { HomeScreen } from '../components/home/HomeScreen';
 
 export default function Index() {
-  return <RegionMap />;
+  return <HomeScreen />;
 }

@@ -4,7 +4,7 @@ import { type I18nValue, useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { observable } from '../../platform/observable';
 import { useScreens } from '../../platform/screens';
-import { usePosition } from '../../providers/position';
+import { useNews, useRuntime } from '../../providers/runtime';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import {
   downloadRegion,
@@ -12,6 +12,7 @@ import {
   setActiveRegion,
   useMapPacks,
 } from '../../services/offline-map/offlineMaps';
+import type { ShownPosition } from '../../services/position/shownPosition';
 import { usePalette } from '../../theme/palette';
 import { Appear } from '../guide/Appear';
 import { CardActions, CardButton, CardLine, HudCard } from './HudKit';
@@ -109,17 +110,21 @@ export function RegionPromptCard({ panelStyle, title, body, action, onDismiss }:
 }
 
 /** The same object until the car has gone on by some hundred metres, since shapes of regions are long. */
-export function useCheckPoint(): CheckPoint | null {
-  const position = usePosition();
-  const point = position && regionCheckPoint(position);
-  const lat = point && Math.round(point.at.lat * 1000) / 1000;
-  const lon = point && Math.round(point.at.lon * 1000) / 1000;
-  const marginM = point && Math.ceil(point.marginM / 100) * 100;
-  return useMemo(
-    () => (lat === null || lon === null || marginM === null ? null : { at: { lat, lon }, marginM }),
-    [lat, lon, marginM],
-  );
+function useCheckPoint(): CheckPoint | null {
+  const { subscribe, getSnapshot } = useRuntime().position;
+  return useNews({ subscribe, getSnapshot: () => roughPoint(getSnapshot()) }, isSamePoint);
 }
+
+function roughPoint(position: ShownPosition | null): CheckPoint | null {
+  const point = position && regionCheckPoint(position);
+  if (!point) return null;
+  const { lat, lon } = point.at;
+  const at = { lat: Math.round(lat * 1000) / 1000, lon: Math.round(lon * 1000) / 1000 };
+  return { at, marginM: Math.ceil(point.marginM / 100) * 100 };
+}
+
+const isSamePoint = (a: CheckPoint | null, b: CheckPoint | null) =>
+  a?.at.lat === b?.at.lat && a?.at.lon === b?.at.lon && a?.marginM === b?.marginM;
 
 /** Whole ones; empty when nobody told a size. */
 function megabytes(bytes: number): string {

@@ -1,0 +1,93 @@
+import { type ReactNode, type Ref, useState } from 'react';
+import { type LayoutChangeEvent, ScrollView, StyleSheet, View } from 'react-native';
+import { useInsets, useWindow } from '../../platform/display';
+import { PanelMaxWidth } from '../../theme/measures';
+
+/** Points, and the share of a wide window that each stack takes. */
+export const OVERLAY = { top: 2, bottom: 8, side: 14, topGap: 10, bottomGap: 12, besideShare: 0.38 };
+
+interface HomeOverlayProps {
+  top: ReactNode;
+  /** Stands between the stacks. */
+  middle: ReactNode;
+  bottom: ReactNode;
+  /** Below the bottom stack, always in reach: one above the other, or side by side in a wide window. */
+  controls: ReactNode;
+  topRef?: Ref<View>;
+  onTopLayout?(event: LayoutChangeEvent): void;
+}
+
+/** Two stacks of cards over the map: above and below the road ahead, or left and right of it in a wide window. */
+export function HomeOverlay({ top, middle, bottom, controls, topRef, onTopLayout }: HomeOverlayProps) {
+  const { width, height } = useWindow();
+  const insets = useInsets();
+  const isWide = width > height;
+  const edges = {
+    paddingTop: insets.top + OVERLAY.top,
+    paddingBottom: insets.bottom + OVERLAY.bottom,
+    paddingLeft: insets.left + OVERLAY.side,
+    paddingRight: insets.right + OVERLAY.side,
+  };
+  return (
+    <View style={[styles.overlay, isWide && styles.wide, edges]}>
+      <View ref={topRef} onLayout={onTopLayout} style={[styles.stack, styles.top, isWide && styles.beside]}>
+        <Cards gap={OVERLAY.topGap}>
+          {top}
+          {isWide ? middle : null}
+        </Cards>
+      </View>
+      {isWide ? null : middle}
+      <View style={[styles.stack, { gap: OVERLAY.bottomGap }, isWide && [styles.beside, styles.low]]}>
+        <Cards gap={OVERLAY.bottomGap}>{bottom}</Cards>
+        <View style={[styles.controls, isWide && styles.inRow]}>{controls}</View>
+      </View>
+    </View>
+  );
+}
+
+/** They scroll where the window is too low for all of them, so that none pushes the controls out of it. */
+function Cards({ gap, children }: { gap: number; children: ReactNode }) {
+  const [room, setRoom] = useState(0);
+  const [needed, setNeeded] = useState(0);
+  return (
+    <ScrollView
+      onLayout={({ nativeEvent: { layout } }) => setRoom(layout.height)}
+      onContentSizeChange={(_, height) => setNeeded(height)}
+      // Shadows fall beyond the cards.
+      style={[styles.scroll, needed <= room + 1 && styles.unclipped]}
+      contentContainerStyle={[styles.cards, { gap }]}
+      showsVerticalScrollIndicator={false}
+    >
+      {children}
+    </ScrollView>
+  );
+}
+
+const styles = StyleSheet.create({
+  overlay: { ...StyleSheet.absoluteFill, justifyContent: 'space-between', pointerEvents: 'box-none' },
+  wide: { flexDirection: 'row' },
+  // Static, as all between the cards and the overlay: a leaving card keeps its place in the nearest view that isn't, and
+  // these change their size at that moment.
+  stack: {
+    position: 'static',
+    alignSelf: 'center',
+    flexShrink: 1,
+    width: '100%',
+    maxWidth: PanelMaxWidth,
+    pointerEvents: 'box-none',
+  },
+  // What the driver has opened below is what matters now: the upper cards make room first, but for the status.
+  top: { flexShrink: 1000, minHeight: 64 },
+  beside: {
+    alignSelf: 'flex-start',
+    flexShrink: 0,
+    width: `${100 * OVERLAY.besideShare}%`,
+    maxHeight: '100%',
+  },
+  low: { alignSelf: 'flex-end' },
+  scroll: { position: 'static', transform: [], flexGrow: 0, pointerEvents: 'box-none' },
+  unclipped: { overflow: 'visible', ...{ overflowX: 'visible', overflowY: 'visible' } },
+  cards: { position: 'static', pointerEvents: 'box-none' },
+  controls: { gap: OVERLAY.bottomGap, pointerEvents: 'box-none' },
+  inRow: { flexDirection: 'row', alignItems: 'center' },
+});

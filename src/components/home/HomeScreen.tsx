@@ -1,0 +1,116 @@
+import { createRef, useEffect, useRef, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useHasUsableMap } from '../../config/packStyle';
+import { keepAwake } from '../../platform/awake';
+import { useFocused, useHasScreen } from '../../platform/screens';
+import { BlurScope, BlurTarget } from '../../theme/blur';
+import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
+import { usePalette } from '../../theme/palette';
+import { FontScaleLimit } from '../../theme/text';
+import { PlacingPin } from '../guide/PlacingPin';
+import { BottomBar } from '../hud/BottomBar';
+import { CameraButton } from '../hud/CameraButton';
+import { SheetBlur } from '../hud/SheetBlur';
+import { UpdatePrompts } from '../hud/UpdatePrompts';
+import { useFirmwareNotice } from '../hud/useFirmwareNotice';
+import { BottomCards } from './bottomCards';
+import { DriveTalk } from './DriveTalk';
+import { HomeMap } from './HomeMap';
+import { HomeOverlay } from './HomeOverlay';
+import { MapTour } from './MapTour';
+import { MiddleCard, TopCards } from './topCards';
+import { useFirstQuestions } from './useFirstQuestions';
+import { useHome } from './useHome';
+
+/** Before the bottom bar was first laid out. */
+const BAR_HEIGHT = 72;
+
+/** The map with all that a driver needs to see over it. It goes on while other screens cover it: so does the drive. */
+export function HomeScreen() {
+  const { bg } = usePalette();
+  const { cards, home } = useHome();
+  const { camera, placing, tour, isRecording } = home;
+  const isFocused = useFocused();
+  const [barHeight, setBarHeight] = useState(BAR_HEIGHT);
+  const [targets] = useState(() => ({
+    status: createRef<View>(),
+    follow: createRef<View>(),
+    toolbar: createRef<View>(),
+  }));
+  useEffect(keepAwake, []);
+  useFirstQuestions({ isRecording });
+  return (
+    <BlurScope>
+      <View style={[StyleSheet.absoluteFill, { backgroundColor: bg }]}>
+        <BlurTarget>
+          {useMapOpened(isFocused) ? (
+            <HomeMap
+              {...{ camera, placing, barHeight }}
+              pin={home.pin}
+              onPin={home.dropPin}
+              showsGhost={cards.showsGhost}
+            />
+          ) : null}
+        </BlurTarget>
+        {placing.step === 'position' ? <PlacingPin /> : null}
+        <FontScaleLimit max={MAP_MAX_FONT_SCALE}>
+          <HomeOverlay
+            topRef={targets.status}
+            onTopLayout={tour.noteLayout}
+            top={<TopCards cards={cards} home={home} />}
+            middle={<MiddleCard name={cards.middle} />}
+            bottom={<BottomCards cards={cards} home={home} />}
+            controls={
+              <>
+                <CameraButton
+                  ref={targets.follow}
+                  mode={camera.cameraMode}
+                  onPress={home.pressCameraButton}
+                />
+                <View style={styles.bar}>
+                  <BottomBar
+                    ref={targets.toolbar}
+                    recording={isRecording}
+                    onLayout={({ nativeEvent: { layout } }) => {
+                      // A covered screen has no height.
+                      if (layout.height > 0) setBarHeight(layout.height);
+                    }}
+                  />
+                </View>
+              </>
+            }
+          />
+          {tour.progress && isFocused ? (
+            <MapTour
+              targets={targets}
+              step={tour.progress.step}
+              onStep={tour.setStep}
+              layoutVersion={tour.layoutVersion}
+              tried={tour.progress.tried}
+              onStop={tour.ask}
+              onClose={tour.close}
+            />
+          ) : null}
+          <UpdatePrompts busy={cards.isBusy} />
+        </FontScaleLimit>
+        <SheetBlur />
+        <DriveTalk offersPlacing={cards.offersPlacing} />
+        {useHasScreen('/adapter-firmware') ? <FirmwareNotice /> : null}
+      </View>
+    </BlurScope>
+  );
+}
+
+/** A map that is begun on a covered screen, where it has no size, could not show its region whole. */
+function useMapOpened(isFocused: boolean): boolean {
+  const isOpened = useRef(false);
+  isOpened.current = useHasUsableMap() && (isOpened.current || isFocused);
+  return isOpened.current;
+}
+
+function FirmwareNotice() {
+  useFirmwareNotice();
+  return null;
+}
+
+const styles = StyleSheet.create({ bar: { flexGrow: 1 } });

@@ -1,0 +1,160 @@
+import type { PermissionAnswer } from '../../platform/permissions';
+import type { AdapterStatus } from '../../services/navigation/adapterStatus';
+import type { TripUndoOffer } from '../../services/navigation/tripUndo';
+import type { ShownPosition } from '../../services/position/shownPosition';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
+import { MOVING_MPS } from '../../services/updates/updateRules';
+import { type PlacingStep, STANDING_MPS } from '../map/placing';
+import type { TourTry } from './tourSteps';
+
+/** All that decides which cards the home screen shows. */
+export interface HomeState {
+  position: ShownPosition | null;
+  /** Null until the first answer. */
+  permission: Pick<PermissionAnswer, 'granted'> | null;
+  adapter: AdapterStatus;
+  /** The adapter looks for the way in which the car speaks. */
+  protocolSearch: boolean;
+  isRecording: boolean;
+  route: Pick<RouteSnapshot, 'atStop' | 'passedStop'> | null;
+  /** A destination waits for the driver's word. */
+  isRouteHeld: boolean;
+  undo: Pick<TripUndoOffer, 'kind'> | null;
+  isCameraAhead: boolean;
+  /** The app only started when the car was under way. */
+  isOnTheWay: boolean;
+  /** Developers can withhold the satellites. */
+  hasOutageButton: boolean;
+  hasMap: boolean;
+  isFocused: boolean;
+  placing: PlacingStep;
+  hasPin: boolean;
+  isStatusOpen: boolean;
+  /** The driver asked to see where the refused satellites put the car. */
+  wantsGhost: boolean;
+  isTouring: boolean;
+  /** What the tour asks to try just now. */
+  tourAsks: TourTry | null;
+  isTourOffered: boolean;
+  isLessonsInviteDue: boolean;
+  lessonsDone: number;
+}
+
+export type TopCard =
+  | 'tourHelp'
+  | 'outage'
+  | 'trustAlert'
+  | 'sinceTrusted'
+  | 'cutGps'
+  | 'manualChip'
+  | 'region'
+  | 'placing'
+  | 'placeOffer'
+  | 'manualQuestion'
+  | 'onTheWay'
+  | 'poseQuestion'
+  | 'protocol'
+  | 'banner'
+  | 'undo'
+  | 'camera';
+
+export type BottomCard = 'heldRoute' | 'atStop' | 'passedStop' | 'pin' | 'tourInvite' | 'lessonsInvite';
+
+export interface HomeCards {
+  /** The status row has more to tell, … */
+  expandable: boolean;
+  /** … and does so. */
+  expanded: boolean;
+  /** Below the status row, from above. */
+  top: TopCard[];
+  middle: 'noFix' | 'permission' | null;
+  /** Above the camera button, from above. */
+  bottom: BottomCard[];
+  showsGhost: boolean;
+  /** The driver is lost and stands, so this is the moment to place the car. */
+  offersPlacing: boolean;
+  /** No moment for questions about updates. */
+  isBusy: boolean;
+}
+
+/** What the home screen shows in this state, and nothing else. */
+export function homeCards(state: HomeState): HomeCards {
+  const { position, route, undo, isTouring, tourAsks } = state;
+  const isPlacing = state.placing !== null;
+  const { manual, poseQuestion, simulatedOutage, speedMps = 0 } = position ?? {};
+  const isDoubted = position !== null && position.trust !== 'TRUSTED';
+
+  const explainsStatus = isTouring && tourAsks === 'status';
+  const canCut = state.hasOutageButton && position !== null && !simulatedOutage;
+  const showsManual = !isPlacing && manual !== undefined && !manual.asking;
+  const expandable = simulatedOutage !== undefined || isDoubted || canCut || showsManual || explainsStatus;
+  const expanded = state.isStatusOpen && expandable;
+  const offersPlacing = !isPlacing && !poseQuestion && !manual && speedMps < STANDING_MPS && isLost(position);
+
+  const top: Record<TopCard, boolean> = {
+    tourHelp: expanded && explainsStatus && !isDoubted && !simulatedOutage,
+    outage: expanded && simulatedOutage !== undefined,
+    trustAlert: expanded && isDoubted && !simulatedOutage,
+    sinceTrusted: expanded && !isPlacing && position !== null,
+    cutGps: expanded && canCut,
+    manualChip: expanded && showsManual,
+    region: !isPlacing,
+    placing: isPlacing,
+    placeOffer: offersPlacing,
+    manualQuestion: !isPlacing && manual?.asking === true,
+    onTheWay: !isPlacing && state.isOnTheWay,
+    poseQuestion: !isPlacing && poseQuestion !== undefined,
+    protocol: state.protocolSearch,
+    banner: route !== null,
+    undo: !isPlacing && undo !== null && (undo.kind === 'route' || route !== null),
+    camera: !isPlacing && state.isCameraAhead,
+  };
+
+  const isUndisturbed = !isTouring && !state.hasPin && !isPlacing;
+  const invites = state.hasMap && isUndisturbed && !poseQuestion;
+  const isDriving = state.isRecording || route !== null || speedMps > MOVING_MPS;
+  const isUntaught = state.isLessonsInviteDue && state.lessonsDone === 0;
+  const bottom: Record<BottomCard, boolean> = {
+    heldRoute: !isPlacing && state.isRouteHeld,
+    atStop: !isPlacing && route?.atStop !== undefined,
+    passedStop: !isPlacing && route?.passedStop !== undefined && !route.atStop,
+    pin: state.hasPin && !isTouring,
+    tourInvite: invites && position !== null && !state.isTourOffered,
+    lessonsInvite: invites && state.isTourOffered && isUntaught && !isDriving && !state.isRouteHeld,
+  };
+
+  const isGranted = state.permission?.granted ?? true;
+  return {
+    ...{ expandable, expanded, offersPlacing },
+    top: shown(top),
+    middle: position || isPlacing ? null : isGranted ? 'noFix' : 'permission',
+    bottom: shown(bottom),
+    showsGhost: state.wantsGhost && position?.trust === 'UNTRUSTED' && position.rawGnss !== undefined,
+    isBusy:
+      isDriving ||
+      !isUndisturbed ||
+      state.adapter === 'on' ||
+      !state.isFocused ||
+      !state.hasMap ||
+      !state.isTourOffered ||
+      bottom.lessonsInvite,
+  };
+}
+
+function shown<Card extends string>(cards: Record<Card, boolean>): Card[] {
+  return (Object.keys(cards) as Card[]).filter(card => cards[card]);
+}
+
+const LOST = { accuracyM: 75, drivenM: 5000 };
+
+/** Whether the dot is so poor that the driver had better say where the car is. */
+export function isLost(position: ShownPosition | null): boolean {
+  if (!position || position.trust === 'TRUSTED' || position.restsOnParkedPose) return false;
+  const { accuracyM, headingRad, mapMatch, parkedOffRoad, distanceSinceTrustedM = 0 } = position;
+  return (
+    accuracyM > LOST.accuracyM ||
+    headingRad === undefined ||
+    (mapMatch === 'offroad' && !parkedOffRoad) ||
+    distanceSinceTrustedM > LOST.drivenM
+  );
+}

@@ -1,0 +1,254 @@
+import type { ComponentType } from 'react';
+import { useT } from '../../i18n/provider';
+import { useScreens } from '../../platform/screens';
+import { useAudioOutput } from '../../providers/audioOutput';
+import { usePosition } from '../../providers/position';
+import { useRoute } from '../../providers/route';
+import { useNews, useRuntime } from '../../providers/runtime';
+import { useSpeedAlerts } from '../../providers/speedAlerts';
+import { useTripUndo } from '../../services/navigation/tripUndo';
+import type { ShownPosition } from '../../services/position/shownPosition';
+import { speedBesideCard } from '../../services/voice/cameraWords';
+import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
+import { usePalette } from '../../theme/palette';
+import { Appear } from '../guide/Appear';
+import { CameraCard } from '../hud/CameraCard';
+import { HudCard, HudChip } from '../hud/HudKit';
+import { NoFixCard, PermissionCard } from '../hud/MissingPosition';
+import {
+  ManualChip,
+  ManualQuestionCard,
+  OnTheWayCard,
+  PlacingCard,
+  PoseQuestionCard,
+} from '../hud/PlacingCards';
+import { RegionPrompt } from '../hud/RegionPrompt';
+import { StatusRow } from '../hud/StatusRow';
+import { CardText, OutageCard, SinceTrustedStrip, TrustAlertCard } from '../hud/TrustCards';
+import { trustAlertText } from '../hud/trustTexts';
+import { TripUndoCard } from '../hud/UndoStrip';
+import { RouteBanner } from '../map/RouteBanner';
+import { useNavStatus } from '../status/useNavStatus';
+import type { HomeCards, TopCard } from './homeCards';
+import type { HomeControls } from './useHome';
+
+/*
+ * Each card reads the values that it shows by itself, so that a new position draws those cards alone. Whether a card is
+ * there at all is decided in `homeCards`; for the moment in which it leaves, its values may be gone already.
+ */
+
+interface CardProps {
+  home: HomeControls;
+}
+
+export function TopCards({ cards, home }: { cards: HomeCards; home: HomeControls }) {
+  return (
+    <>
+      <Status home={home} cards={cards} />
+      {cards.top.map(name => {
+        const Card = CARDS[name];
+        if (MOVES_ITSELF.includes(name)) return <Card key={name} home={home} />;
+        return (
+          <Appear key={name} from="top">
+            <Card home={home} />
+          </Appear>
+        );
+      })}
+    </>
+  );
+}
+
+const CARDS: Record<TopCard, ComponentType<CardProps>> = {
+  tourHelp: TourHelp,
+  outage: Outage,
+  trustAlert: TrustAlert,
+  sinceTrusted: SinceTrusted,
+  cutGps: CutGps,
+  manualChip: Manual,
+  region: () => <RegionPrompt />,
+  placing: PlacingSteps,
+  placeOffer: PlaceOffer,
+  manualQuestion: ManualQuestion,
+  onTheWay: OnTheWay,
+  poseQuestion: PoseQuestion,
+  protocol: Protocol,
+  banner: Banner,
+  undo: Undo,
+  camera: Camera,
+};
+
+const MOVES_ITSELF: TopCard[] = ['sinceTrusted', 'region', 'undo'];
+
+function Status({ home, cards: { expandable, expanded } }: CardProps & { cards: HomeCards }) {
+  const nav = useNavStatus();
+  const { speed, camera } = useSpeedAlerts();
+  return (
+    <StatusRow
+      nav={nav}
+      speed={home.placing.step ? speed : speedBesideCard(speed, camera)}
+      expandable={expandable}
+      expanded={expanded}
+      onToggle={home.toggleStatus}
+    />
+  );
+}
+
+function TourHelp() {
+  const { t } = useT();
+  const { icon, color } = useNavStatus();
+  return <HudCard icon={icon} tone={color} lines={<CardText>{t('tourStatusExplain')}</CardText>} />;
+}
+
+function Outage() {
+  const { position } = useRuntime();
+  const shown = usePosition();
+  if (!shown?.simulatedOutage) return null;
+  const { simulatedOutage, timestamp } = shown;
+  return (
+    <OutageCard
+      outage={simulatedOutage}
+      nowMs={timestamp}
+      onRestore={() => position.setSimulatedOutage(false)}
+    />
+  );
+}
+
+function TrustAlert({ home }: CardProps) {
+  const { t } = useT();
+  const nav = useNavStatus();
+  const text = trustAlertText(nav, t);
+  if (!text) return null;
+  return (
+    <TrustAlertCard
+      nav={nav}
+      text={text}
+      ghost={nav.trust === 'UNTRUSTED' ? nav.position?.rawGnss : undefined}
+      showingGhost={home.showsGhost}
+      onToggleGhost={home.toggleGhost}
+    />
+  );
+}
+
+function SinceTrusted() {
+  const position = usePosition();
+  return position && <SinceTrustedStrip position={position} />;
+}
+
+function CutGps() {
+  const { t } = useT();
+  const { position } = useRuntime();
+  return <HudChip icon="gps_off" label={t('cutGps')} onPress={() => position.setSimulatedOutage(true)} />;
+}
+
+function Manual({ home: { placing } }: CardProps) {
+  const manual = useManual();
+  return (
+    manual && (
+      <ManualChip manual={manual} onPlace={() => placing.start()} onForget={() => placing.forgetManual()} />
+    )
+  );
+}
+
+function PlacingSteps({ home: { placing } }: CardProps) {
+  const { step, hasHeading, stop, placeHere, finish } = placing;
+  return (
+    step && (
+      <PlacingCard
+        step={step}
+        hasHeading={hasHeading}
+        onCancel={stop}
+        onNext={step === 'position' ? placeHere : finish}
+      />
+    )
+  );
+}
+
+function PlaceOffer({ home: { placing } }: CardProps) {
+  const { t } = useT();
+  return <HudChip icon="location_on" label={t('placeOffer')} onPress={() => placing.start()} primary />;
+}
+
+function ManualQuestion({ home: { placing } }: CardProps) {
+  const { position } = useRuntime();
+  const manual = useManual();
+  const answer = (yes: boolean) => (yes ? position.answerManual(true) : placing.forgetManual(true));
+  return manual && <ManualQuestionCard manual={manual} onAnswer={answer} />;
+}
+
+function useManual() {
+  return useNews(useRuntime().position, isSameManual)?.manual;
+}
+
+const isSameManual = (a: ShownPosition | null, b: ShownPosition | null) =>
+  a?.manual?.confirmedAt === b?.manual?.confirmedAt;
+
+function OnTheWay() {
+  const { onTheWay } = useRuntime();
+  return <OnTheWayCard onClose={() => onTheWay.clear()} />;
+}
+
+function PoseQuestion({ home: { placing } }: CardProps) {
+  const { position } = useRuntime();
+  const question = usePosition()?.poseQuestion;
+  const answer = (yes: boolean) => {
+    position.answerPose(yes);
+    if (!yes) placing.start();
+  };
+  return question && <PoseQuestionCard distanceM={question.distanceM} onAnswer={answer} />;
+}
+
+function Protocol() {
+  const { t } = useT();
+  const { warn } = usePalette();
+  return <HudChip icon="bluetooth" label={t('obdFindingProtocol')} color={warn.c} />;
+}
+
+function Banner() {
+  const { position } = useRuntime();
+  const { route, stopRoute } = useRoute();
+  const [isMuted, toggle] = useVoiceMuted();
+  const hasVolume = useVoiceVolume() > 0;
+  const { offPhone } = useAudioOutput(route?.status === 'active');
+  return (
+    route && (
+      <RouteBanner
+        route={route}
+        nowMs={position.getSnapshot()?.timestamp ?? 0}
+        onStop={stopRoute}
+        muted={isMuted}
+        onToggleVoice={hasVolume ? toggle : undefined}
+        offPhone={offPhone}
+      />
+    )
+  );
+}
+
+function Undo() {
+  const undo = useTripUndo();
+  return (
+    undo && (
+      <Appear key={undo.id} from="top">
+        <TripUndoCard undo={undo} />
+      </Appear>
+    )
+  );
+}
+
+function Camera() {
+  const { camera } = useSpeedAlerts();
+  return camera && <CameraCard camera={camera} />;
+}
+
+export function MiddleCard({ name }: { name: HomeCards['middle'] }) {
+  const { push } = useScreens();
+  if (!name) return null;
+  return (
+    <Appear key={name} from="none">
+      {name === 'noFix' ? (
+        <NoFixCard onPlace={() => push('/route', { locating: '1' })} />
+      ) : (
+        <PermissionCard />
+      )}
+    </Appear>
+  );
+}

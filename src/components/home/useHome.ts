@@ -1,0 +1,102 @@
+import { useState } from 'react';
+import { useHasScreen, useScreens } from '../../platform/screens';
+import { useNews, useRuntime } from '../../providers/runtime';
+import type { ShownPosition } from '../../services/position/shownPosition';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
+import type { TripState } from '../../triplog/tripDetector';
+import type { RecorderSnapshot } from '../../triplog/tripRecorder';
+import { openLessons } from '../guide/lessonProgress';
+import type { DroppedPin } from '../hud/pinName';
+import { type CameraModeControl, useCameraMode } from '../map/camera/useCameraMode';
+import { isMoving } from '../map/orientation/headingUp';
+import type { HomeCards } from './homeCards';
+import { useHomeCards } from './useHomeCards';
+import { type Placing, usePlacing } from './usePlacing';
+import { type Tour, useTour } from './useTour';
+
+/** What the driver has opened or begun on the home screen, and how the cards go on with it. */
+export interface HomeControls {
+  isRecording: boolean;
+  camera: CameraModeControl;
+  pressCameraButton(): void;
+  placing: Placing;
+  tour: Tour;
+  pin: DroppedPin | null;
+  setPin(pin: DroppedPin | null): void;
+  /** A finger rested on the map. */
+  dropPin(pin: DroppedPin): void;
+  toggleStatus(): void;
+  showsGhost: boolean;
+  toggleGhost(): void;
+}
+
+export function useHome(): { cards: HomeCards; home: HomeControls } {
+  const { position, recorder } = useRuntime();
+  const trip = useNews(recorder, isSameTrip).state;
+  const screens = useScreens();
+  const [pin, setPin] = useState<DroppedPin | null>(null);
+  const [isStatusOpen, setStatusOpen] = useState(false);
+  const [wantsGhost, setWantsGhost] = useState(false);
+  const camera = useDriveCamera(trip);
+  const { setCameraMode } = camera;
+  const placing = usePlacing({ navigator: position, setCameraMode, onStart: () => setPin(null) });
+  const tour = useTour({
+    onStart: () => setCameraMode('follow'),
+    tidy(asked) {
+      if (asked !== 'hold') setPin(null);
+      if (asked !== 'status') setStatusOpen(false);
+    },
+    openLessons: () => openLessons(screens),
+  });
+  const asks = tour.progress?.asks ?? null;
+  const hasLessons = useHasScreen('/guide/lesson');
+  const cards = useHomeCards({
+    placing: placing.step,
+    hasPin: pin !== null,
+    ...{ isStatusOpen, wantsGhost },
+    isTouring: tour.progress !== null,
+    tourAsks: asks,
+    isTourOffered: tour.isOffered,
+    isLessonsInviteDue: tour.isLessonsInviteDue && hasLessons,
+  });
+
+  const { showsGhost } = cards;
+  const home: HomeControls = {
+    isRecording: trip === 'recording',
+    ...{ camera, placing, tour, pin, setPin, showsGhost },
+    pressCameraButton() {
+      setWantsGhost(false);
+      camera.toggleCameraMode();
+      tour.noteTried('follow');
+    },
+    dropPin(dropped) {
+      setPin(dropped);
+      tour.noteTried('hold');
+    },
+    toggleStatus() {
+      setStatusOpen(isOpen => !isOpen);
+      if (asks === 'status') tour.noteTried('status');
+    },
+    toggleGhost: () => setWantsGhost(!showsGhost),
+  };
+  return { cards, home };
+}
+
+/** The camera's mode, which changes by itself only with the kind of movement and with another way to go. */
+function useDriveCamera(trip: TripState): CameraModeControl {
+  const { position, routes, recorder } = useRuntime();
+  return useCameraMode({
+    recording: trip === 'recording',
+    onTrip: trip === 'recording' || trip === 'lingering',
+    speedMps: useNews(position, isSameMovement)?.speedMps,
+    route: useNews(routes, isSameWay),
+    log: text => recorder.note(text),
+  });
+}
+
+const isSameTrip = (a: RecorderSnapshot, b: RecorderSnapshot) => a.state === b.state;
+
+const isSameMovement = (a: ShownPosition | null, b: ShownPosition | null) => isMoving(a) === isMoving(b);
+
+const isSameWay = (a: RouteSnapshot | null, b: RouteSnapshot | null) =>
+  a?.destination === b?.destination && a?.plan === b?.plan && a?.alternatives === b?.alternatives;

@@ -1,0 +1,68 @@
+import { useMemo } from 'react';
+import { useHasUsableMap } from '../../config/packStyle';
+import { useFocused } from '../../platform/screens';
+import { usePositionPermission } from '../../providers/position';
+import { useNews, useRuntime } from '../../providers/runtime';
+import { speedAlerts } from '../../providers/speedAlerts';
+import { adapterStatusOf } from '../../services/navigation/adapterStatus';
+import { heldRoute, onHeldRoute } from '../../services/navigation/routeWithoutAdapter';
+import { tripUndo } from '../../services/navigation/tripUndo';
+import { useLessonsDone } from '../guide/lessonProgress';
+import { type HomeCards, type HomeState, homeCards } from './homeCards';
+
+/** What only the screen itself knows. */
+export type ScreenState = Pick<
+  HomeState,
+  | 'placing'
+  | 'hasPin'
+  | 'isStatusOpen'
+  | 'wantsGhost'
+  | 'isTouring'
+  | 'tourAsks'
+  | 'isTourOffered'
+  | 'isLessonsInviteDue'
+>;
+
+/** Draws again only when another card is due, though the position it looks at is another ten times a second. */
+export function useHomeCards(screen: ScreenState): HomeCards {
+  const { position, link, recorder, routes, onTheWay, getDevSettings, subscribeDevSettings } = useRuntime();
+  const { permission } = usePositionPermission();
+  const shared = { permission, hasMap: useHasUsableMap(), isFocused: useFocused() };
+  const lessonsDone = useLessonsDone().size;
+
+  const subscribe = useMemo(() => {
+    const sources = [
+      ...[position, link, recorder, routes, onTheWay, tripUndo, speedAlerts()].map(
+        source => source.subscribe,
+      ),
+      ...[subscribeDevSettings, onHeldRoute],
+    ];
+    return (listener: () => void) => {
+      const ends = sources.map(subscribe => subscribe(listener));
+      return () => {
+        for (const end of ends) end();
+      };
+    };
+  }, [position, link, recorder, routes, onTheWay, subscribeDevSettings]);
+
+  const getSnapshot = () =>
+    homeCards({
+      ...screen,
+      ...shared,
+      lessonsDone,
+      position: position.getSnapshot(),
+      adapter: adapterStatusOf(link.getSnapshot()),
+      protocolSearch: link.getSnapshot().protocolSearch,
+      isRecording: recorder.getSnapshot().state === 'recording',
+      route: routes.getSnapshot(),
+      isRouteHeld: heldRoute() !== null,
+      undo: tripUndo.getSnapshot(),
+      isCameraAhead: speedAlerts().getSnapshot().camera !== null,
+      isOnTheWay: onTheWay.get(),
+      hasOutageButton: getDevSettings().outageButton,
+    });
+  return useNews({ subscribe, getSnapshot }, isSame);
+}
+
+/** A few short words. */
+const isSame = (before: HomeCards, now: HomeCards) => JSON.stringify(before) === JSON.stringify(now);

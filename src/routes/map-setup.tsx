@@ -1,0 +1,5 @@
+import { MapSetup } from '../components/map/MapSetup';
+
+export default function MapSetupRoute() {
+  return <MapSetup />;
+}
