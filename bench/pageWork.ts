@@ -1,0 +1,43 @@
+import type { CDPSession, Page } from 'playwright-core';
+
+/** Of what the page's scripts hold, after a collection. */
+export async function heapMb(session: CDPSession): Promise<string> {
+  await session.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await session.send('Runtime.getHeapUsage');
+  return (usedSize / 1e6).toFixed(1);
+}
+
+export interface TraceEvent {
+  name: string;
+  /** "b" begins something that another event ends. */
+  ph: string;
+  pid: number;
+  tid: number;
+  /** Microseconds of the day, … */
+  ts: number;
+  /** … and of the thread's own work, which a busy machine doesn't stretch. */
+  tts?: number;
+  tdur?: number;
+}
+
+/** What runs the app's code or cleans up after it. They contain one another. */
+const SCRIPT = new Set([
+  ...['FireAnimationFrame', 'TimerFire', 'EventDispatch', 'HandlePostMessage', 'FunctionCall'],
+  ...['RunMicrotasks', 'MajorGC', 'MinorGC'],
+]);
+
+/** The work of the page's main thread for this long, in order: its scripts, and the beginnings of its frames. */
+export async function traceScripts(
+  page: Page,
+  ms: number,
+): Promise<{ scripts: TraceEvent[]; frames: TraceEvent[] }> {
+  const tracer = page.context().browser()!;
+  await tracer.startTracing(page, { categories: ['devtools.timeline'] });
+  await page.waitForTimeout(ms);
+  const events: TraceEvent[] = JSON.parse(String(await tracer.stopTracing())).traceEvents;
+  events.sort((a, b) => a.ts - b.ts);
+  const frames = events.filter(({ name, ph }) => name === 'AnimationFrame' && ph === 'b');
+  const { pid, tid } = frames[0];
+  const scripts = events.filter(event => event.pid === pid && event.tid === tid && SCRIPT.has(event.name));
+  return { scripts, frames };
+}

@@ -1,0 +1,120 @@
+import type { LatLon } from '../src/nav/geo/frame';
+
+/** What the satellites, or Wi-Fi in their place, tell the phone each second. */
+export interface PhoneView {
+  at: LatLon;
+  accuracyM: number;
+  /** Wi-Fi knows no speed. */
+  fromWifi: boolean;
+  /** Metres north by which a spoofer moves the car. */
+  spoofedM: number;
+}
+
+declare global {
+  /** The phone in the car, which tests put on a road. */
+  var phone: {
+    view: PhoneView | null;
+    /** The car drives along this line as fast as its emulated adapter says. */
+    drive(line: readonly LatLon[]): void;
+    drivenM: number;
+    /** Hours that the driver is away pass at once. */
+    wait(ms: number): void;
+  };
+}
+
+/** For `page.addInitScript`: gives the page a phone's satellites and motion sensors, as the browser would. */
+export function installPhone(): void {
+  const METRES_PER_DEGREE = 111_195;
+  const watchers = new Map<number, PositionCallback>();
+  let lastWatch = 0;
+  let line: readonly LatLon[] = [];
+  let ends: number[] = [];
+  let headingRad = 0;
+  let speedMps = 0;
+
+  const metresBetween = (a: LatLon, b: LatLon): [east: number, north: number] => [
+    (b.lon - a.lon) * METRES_PER_DEGREE * Math.cos((a.lat * Math.PI) / 180),
+    (b.lat - a.lat) * METRES_PER_DEGREE,
+  ];
+  const pointAt = (alongM: number): LatLon => {
+    const next = Math.max(
+      1,
+      ends.findIndex(end => end >= alongM),
+    );
+    const [from, to] = [line[next - 1], line[next]];
+    const share = (alongM - ends[next - 1]) / (ends[next] - ends[next - 1]);
+    return { lat: from.lat + share * (to.lat - from.lat), lon: from.lon + share * (to.lon - from.lon) };
+  };
+
+  const now = Date.now;
+  let passedMs = 0;
+  Date.now = () => now() + passedMs;
+
+  globalThis.phone = {
+    view: null,
+    drivenM: 0,
+    wait(ms) {
+      passedMs += ms;
+    },
+    drive(way) {
+      line = way;
+      ends = [0];
+      for (let i = 1; i < way.length; i++)
+        ends.push(ends[i - 1] + Math.hypot(...metresBetween(way[i - 1], way[i])));
+      phone.drivenM = 0;
+    },
+  };
+
+  const tellFix = (only = [...watchers.values()]) => {
+    const { view } = phone;
+    if (!view) return;
+    const { at, accuracyM, fromWifi, spoofedM } = view;
+    const coords = {
+      latitude: at.lat + spoofedM / METRES_PER_DEGREE,
+      longitude: at.lon,
+      accuracy: accuracyM,
+      ...{ altitude: null, altitudeAccuracy: null },
+      speed: fromWifi ? null : speedMps,
+      heading: fromWifi || speedMps < 0.5 ? null : ((headingRad * 180) / Math.PI + 360) % 360,
+    };
+    for (const tell of only) tell({ coords, timestamp: Date.now() } as GeolocationPosition);
+  };
+  navigator.geolocation.watchPosition = tell => {
+    watchers.set(++lastWatch, tell);
+    setTimeout(() => tellFix([tell]));
+    return lastWatch;
+  };
+  navigator.geolocation.clearWatch = watch => void watchers.delete(watch);
+  setInterval(tellFix, 1000);
+
+  let beforeMs = performance.now();
+  setInterval(() => {
+    const nowMs = performance.now();
+    const seconds = (nowMs - beforeMs) / 1000;
+    beforeMs = nowMs;
+    const { view } = phone;
+    speedMps = globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
+    let turnRadPerS = 0;
+    if (view && line.length > 1) {
+      phone.drivenM = Math.min(phone.drivenM + speedMps * seconds, ends.at(-1)! - 5);
+      view.at = pointAt(phone.drivenM);
+      // A car rounds its corners.
+      const [east, north] = metresBetween(
+        pointAt(Math.max(0, phone.drivenM - 4)),
+        pointAt(phone.drivenM + 4),
+      );
+      const next = Math.atan2(east, north);
+      const turn = Math.atan2(Math.sin(next - headingRad), Math.cos(next - headingRad));
+      headingRad = next;
+      if (speedMps > 0) turnRadPerS = turn / seconds;
+    }
+    const lying = { x: 0, y: 0, z: 9.81 };
+    const reading = {
+      rotationRate: { alpha: 0, beta: 0, gamma: (-turnRadPerS * 180) / Math.PI },
+      acceleration: { x: 0, y: 0, z: 0 },
+      accelerationIncludingGravity: lying,
+      interval: 20,
+    };
+    dispatchEvent(new DeviceMotionEvent('devicemotion', reading));
+  }, 20);
+}
