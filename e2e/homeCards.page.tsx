@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Appear } from '../src/components/guide/Appear';
 import { PlacingPin } from '../src/components/guide/PlacingPin';
+import { HomeOverlay } from '../src/components/home/HomeOverlay';
 import { BottomBar } from '../src/components/hud/BottomBar';
 import { CameraButton } from '../src/components/hud/CameraButton';
 import { CameraCard } from '../src/components/hud/CameraCard';
@@ -23,18 +24,18 @@ import { AtStopCard, PassedStopCard } from '../src/components/hud/StopCards';
 import { OutageCard, SinceTrustedStrip, TrustAlertCard } from '../src/components/hud/TrustCards';
 import { trustAlertText } from '../src/components/hud/trustTexts';
 import { SaveConfirmation, TripUndoCard } from '../src/components/hud/UndoStrip';
-import { RegionMap } from '../src/components/map/RegionMap';
+import { FirstMap } from '../src/components/map/FirstMap';
+import { MapSurface } from '../src/components/map/MapSurface';
 import { navStatusFrom } from '../src/components/status/navStatus';
+import { useHasUsableMap } from '../src/config/packStyle';
 import { type I18nValue, useT } from '../src/i18n/provider';
 import { fill } from '../src/i18n/strings';
-import { useInsets, useWindow } from '../src/platform/display';
 import { PositionProvider } from '../src/providers/position';
 import type { ShownPosition } from '../src/services/position/shownPosition';
 import type { RouteSnapshot } from '../src/services/routing/routeSnapshot';
 import type { SpeedReading } from '../src/services/voice/speedAlerts';
 import { BlurScope, BlurTarget } from '../src/theme/blur';
 import { MAP_MAX_FONT_SCALE } from '../src/theme/fontScale';
-import { PanelMaxWidth } from '../src/theme/measures';
 import { type Palette, usePalette } from '../src/theme/palette';
 import { FontScaleLimit } from '../src/theme/text';
 import '../src/services/runtime/launch';
@@ -184,9 +185,6 @@ function scenesOf(t: I18nValue['t'], palette: Palette): Record<string, Scene> {
 function HomeCards() {
   const { t } = useT();
   const palette = usePalette();
-  const insets = useInsets();
-  const { width, height } = useWindow();
-  const beside = width > height && styles.beside;
   const [name, setName] = useState('idle');
   const scenes = scenesOf(t, palette);
   cardsPage.scenes = Object.keys(scenes);
@@ -195,71 +193,59 @@ function HomeCards() {
   return (
     <BlurScope>
       <View style={StyleSheet.absoluteFill}>
-        <BlurTarget>
-          <RegionMap />
-        </BlurTarget>
+        <BlurTarget>{useHasUsableMap() ? <StillMap /> : <FirstMap />}</BlurTarget>
         <FontScaleLimit max={MAP_MAX_FONT_SCALE}>
           {name === 'placing' ? <PlacingPin /> : null}
-          <View
-            style={[
-              styles.overlay,
-              { paddingTop: insets.top + 2, paddingBottom: insets.bottom + 8 },
-              beside && styles.overlayBeside,
-            ]}
-          >
-            <View style={[styles.stack, { gap: 10 }, beside]}>
-              <StatusRow
-                nav={navStatusFrom(position, 'off', false, palette, t)}
-                speed={speed}
-                expandable={position?.trust !== 'TRUSTED'}
-                expanded={expanded}
-                onToggle={nothing}
-              />
-              {top ? (
-                <Appear key={name} from="top" style={{ gap: 10 }}>
-                  {top}
-                </Appear>
-              ) : null}
-            </View>
-            {middle && name !== 'placing' ? <Appear from="none">{middle}</Appear> : null}
-            <View style={[styles.stack, { gap: 12 }, beside, beside && styles.low]}>
-              {bottom ? (
+          <HomeOverlay
+            top={
+              <>
+                <StatusRow
+                  nav={navStatusFrom(position, 'off', false, palette, t)}
+                  speed={speed}
+                  expandable={position?.trust !== 'TRUSTED'}
+                  expanded={expanded}
+                  onToggle={nothing}
+                />
+                {top ? (
+                  <Appear key={name} from="top" style={{ gap: 10 }}>
+                    {top}
+                  </Appear>
+                ) : null}
+              </>
+            }
+            middle={middle && name !== 'placing' ? <Appear from="none">{middle}</Appear> : null}
+            bottom={
+              bottom ? (
                 <Appear key={name} from="bottom">
                   {bottom}
                 </Appear>
-              ) : null}
-              <View style={beside && styles.aside}>
+              ) : null
+            }
+            controls={
+              <>
                 <CameraButton mode={name === 'pin' ? 'free' : 'follow'} onPress={nothing} />
-              </View>
-              <BottomBar recording={name === 'over'} />
-            </View>
-          </View>
+                <BottomBar recording={name === 'over'} />
+              </>
+            }
+          />
         </FontScaleLimit>
       </View>
     </BlurScope>
   );
 }
 
-const styles = StyleSheet.create({
-  overlay: {
-    ...StyleSheet.absoluteFill,
-    justifyContent: 'space-between',
-    paddingHorizontal: 14,
-    pointerEvents: 'box-none',
-  },
-  overlayBeside: { flexDirection: 'row' },
-  beside: { alignSelf: 'flex-start', width: '44%' },
-  low: { alignSelf: 'flex-end' },
-  aside: { position: 'absolute', right: '100%', bottom: 0, marginRight: 12 },
-  stack: {
-    // A browser places a leaving card within the nearest positioned view: one that moves would take the card along.
-    position: 'static',
-    alignSelf: 'center',
-    width: '100%',
-    maxWidth: PanelMaxWidth,
-    pointerEvents: 'box-none',
-  },
-});
+function StillMap() {
+  return (
+    <MapSurface
+      mode="free"
+      ghostView={false}
+      headingUpRad={null}
+      pin={null}
+      onUserInteraction={nothing}
+      onLongPress={nothing}
+    />
+  );
+}
 
 declare global {
   var cardsPage: { scenes: string[]; show(scene: string): void };
