@@ -94,14 +94,15 @@ const standIn = (twins: string[] = []): Plugin => ({
 });
 
 /**
- * The app's bundler finds the workers by the code that starts them; here they lie beside the page. As there, they begin
- * as a part of the page, whose policy then holds them, too.
+ * The app's bundler finds the workers by the code that starts them; here they lie beside the page, whatever its path.
+ * As there, they begin as a part of the page, whose policy then holds them, too. The map brings its worker itself.
  */
 const NAME_WORKERS = `
   const Plain = Worker;
   Worker = class extends Plain {
     constructor(url, options) {
-      const address = JSON.stringify(location.origin + '/' + String(url).split('/').pop().replace(/\\.worker$/, '.worker.js'));
+      const own = /[^/]+\\.worker$/.exec(url);
+      const address = JSON.stringify(own ? location.origin + '/' + own[0] + '.js' : String(url));
       super(URL.createObjectURL(new Blob(['importScripts(', address, ')'])), options);
     }
   };`;
