@@ -1,4 +1,6 @@
-import { DrivingEmulator } from '../../devtools/emulator/drivingEmulator';
+import { EmulatedDrive } from '../../devtools/drive/emulatedDrive';
+import { DrivingEmulator, type RoadDrive } from '../../devtools/emulator/drivingEmulator';
+import { RoadReader } from '../../nav/speed/roadReader';
 import { onAppState } from '../../platform/appState';
 import { kvStore } from '../../platform/kvStore';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
@@ -50,7 +52,7 @@ import { noteTrust } from './trustNotes';
 const { nowUs } = vehicleLink;
 
 /** Tiles kept in memory by each reader of the road graph. */
-const CACHE_TILES = { phoneOnly: 64, limitsAndCameras: 24 };
+const CACHE_TILES = { phoneOnly: 64, limitsAndCameras: 24, emulatedDrive: 16 };
 
 /** Lets the app have its services. A recording by hand that the end of the app cut off goes on with them. */
 export function provideServices(): void {
@@ -60,7 +62,8 @@ export function provideServices(): void {
 /** Builds every service once, each after those it needs, and wires them to one another. Nothing is ever torn down. */
 function buildRuntime(): AppRuntime {
   const carScreen = observable(false);
-  const link = buildLink();
+  // No adapter connects before everything is built.
+  const link = buildLink(() => emulatedDrive({ position, routes, recorder }));
   const sensors = new SensorService();
   const recorder = startRecorder(link, sensors);
   const can = buildCanWheelSpeed(link, sensors, recorder);
@@ -103,7 +106,7 @@ type Services = Pick<AppRuntime, 'link' | 'sensors' | 'recorder' | 'position' | 
 
 const noteIn = (recorder: TripRecorder) => (text: string) => recorder.note(text);
 
-function buildLink(): VehicleLinkCore {
+function buildLink(makeRoadDrive: () => RoadDrive): VehicleLinkCore {
   const clock = createClock(nowUs);
   return new VehicleLinkCore({
     clock,
@@ -111,8 +114,25 @@ function buildLink(): VehicleLinkCore {
     discovery: new NativeDiscovery(() => devSettings.get().showEmulators),
     createTransport: ({ id, transport }, remembered) =>
       transport === 'emulator'
-        ? new DrivingEmulator(id, clock, () => null)
+        ? new DrivingEmulator(id, clock, makeRoadDrive)
         : new NativeTransport(id, transport, remembered),
+  });
+}
+
+function emulatedDrive({
+  position,
+  routes,
+  recorder,
+}: Pick<Services, 'position' | 'routes' | 'recorder'>): RoadDrive {
+  return new EmulatedDrive({
+    routes,
+    position: position.getSnapshot,
+    roads: new RoadReader({
+      open: () => openActiveRoadGraph(CACHE_TILES.emulatedDrive),
+      activeKey: () => activeRoadGraph.current()?.key ?? null,
+    }),
+    ignoreGps: (truth, place) => position.setEmulatedDrive(truth, place),
+    note: noteIn(recorder),
   });
 }
 
