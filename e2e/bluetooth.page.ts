@@ -37,4 +37,4 @@ declare global {
   var vehicle: typeof bench;
 }
 globalThis.vehicle = bench;
-document.body.addEventListener('click', () => link.startDiscovery());
+document.body.addEventListener('click', () => link.startDiscovery({ byDriver: true }));

@@ -16,6 +16,8 @@ export interface ScannedAdapter {
 export interface VehicleLinkEvents {
   onBluetoothState: { state: BluetoothState };
   onScanBatch: { devices: ScannedAdapter[] };
+  /** The scan ended by itself. */
+  onScanEnd: Record<string, never>;
   /** The whole list after a change. */
   onMfiChange: { accessories: { id: string; name: string }[] };
   /** "disconnected": the link dropped by itself. */
@@ -52,6 +54,8 @@ export interface VehicleLink extends Events<VehicleLinkEvents> {
    * ways: many adapters do not advertise their service.
    */
   startScan(serviceUuids: string[], namePrefixes: string[]): void;
+  /** The scan is a chooser, which opens only after a tap and stays until the user closes it. */
+  scanNeedsTap?: true;
   stopScan(): void;
   getMfiAccessories(): { id: string; name: string }[];
   showMfiPicker(filter: null): Promise<void>;

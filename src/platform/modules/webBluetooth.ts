@@ -197,6 +197,7 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
     nowUs,
     getBluetoothState: state,
     initialize,
+    scanNeedsTap: true,
 
     /** Opens the browser's chooser and reports the device picked in it. */
     startScan(serviceUuids, namePrefixes) {
@@ -215,7 +216,10 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
           });
         })
         // Closing the chooser without a choice is no failure.
-        .catch(() => {});
+        .catch(() => {})
+        .then(() => {
+          if (run === scan) events.emit('onScanEnd', {});
+        });
     },
     stopScan() {
       scan++;

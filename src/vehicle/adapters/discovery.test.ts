@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fake } from '../../platform/modules/vehicleLink.memory';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { fake, vehicleLink } from '../../platform/modules/vehicleLink.memory';
 import { NativeDiscovery, type ScannedDevice } from './discovery';
 
 beforeEach(() => {
@@ -27,6 +27,24 @@ test('offers emulators, accessories and what the scan finds, for a minute', asyn
   await vi.advanceTimersByTimeAsync(60_000);
   expect(onEnd).toHaveBeenCalledOnce();
   expect([fake.calls.at(-1), fake.listeners('onScanBatch')]).toEqual(['stopScan', 0]);
+});
+
+test('a chooser opens for a tap alone, and the search lasts as long as it is open', async () => {
+  vehicleLink.scanNeedsTap = true;
+  onTestFinished(() => void delete vehicleLink.scanNeedsTap);
+  const found = vi.fn();
+  const onEnd = vi.fn();
+  const discovery = new NativeDiscovery(() => true);
+  const scans = () => fake.calls.filter(call => call.startsWith('startScan')).length;
+  discovery.start(found, onEnd);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([found.mock.calls[0][0].length, onEnd.mock.calls.length, scans()]).toEqual([4, 1, 0]);
+
+  discovery.start(found, onEnd, { byDriver: true });
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect([onEnd.mock.calls.length, scans()]).toEqual([1, 1]);
+  fake.emit('onScanEnd', {});
+  expect([onEnd.mock.calls.length, fake.listeners('onScanBatch')]).toEqual([2, 0]);
 });
 
 test('a search stopped before Bluetooth was ready never scans', async () => {

@@ -11,10 +11,15 @@ export interface ScannedDevice {
   lastSeenUs: number;
 }
 
+export interface SearchOptions {
+  /** The driver asked for it with a tap, which some devices need before they search. */
+  byDriver?: boolean;
+}
+
 /** The search for adapters, as the link uses it. */
 export interface Discovery {
   /** `onEnd`: the search ended by itself. */
-  start(onDevices: (devices: ScannedDevice[]) => void, onEnd: () => void): void;
+  start(onDevices: (devices: ScannedDevice[]) => void, onEnd: () => void, options?: SearchOptions): void;
   stop(): void;
   /** Shows the system's picker for accessories. */
   pairMfi?(): Promise<void>;
@@ -38,7 +43,11 @@ export class NativeDiscovery implements Discovery {
 
   constructor(private readonly includeEmulators: () => boolean) {}
 
-  start(onDevices: (devices: ScannedDevice[]) => void, onEnd: () => void): void {
+  start(
+    onDevices: (devices: ScannedDevice[]) => void,
+    onEnd: () => void,
+    { byDriver = false }: SearchOptions = {},
+  ): void {
     this.stop();
     const offerAccessories = (accessories: { id: string; name: string }[]) => {
       const lastSeenUs = vehicleLink.nowUs();
@@ -49,7 +58,15 @@ export class NativeDiscovery implements Discovery {
       onDevices(EMULATOR_DEVICES.map(device => ({ ...device, lastSeenUs })));
     }
     offerAccessories(vehicleLink.getMfiAccessories());
+    if (vehicleLink.scanNeedsTap && !byDriver) {
+      onEnd();
+      return;
+    }
 
+    const finish = () => {
+      this.stop();
+      onEnd();
+    };
     const subscriptions = [
       vehicleLink.addListener('onScanBatch', ({ devices }) =>
         onDevices(
@@ -59,11 +76,9 @@ export class NativeDiscovery implements Discovery {
         ),
       ),
       vehicleLink.addListener('onMfiChange', ({ accessories }) => offerAccessories(accessories)),
+      vehicleLink.addListener('onScanEnd', finish),
     ];
-    const timer = setTimeout(() => {
-      this.stop();
-      onEnd();
-    }, SEARCH_MS);
+    const timer = vehicleLink.scanNeedsTap ? undefined : setTimeout(finish, SEARCH_MS);
     const end = () => {
       clearTimeout(timer);
       for (const subscription of subscriptions) subscription.remove();

@@ -1,4 +1,4 @@
-import type { Discovery, ScannedDevice } from '../adapters/discovery';
+import type { Discovery, ScannedDevice, SearchOptions } from '../adapters/discovery';
 import { compareDevices, rankDevice } from '../adapters/ranking';
 import type { LinkFeed } from './feed';
 import type { LinkMemory } from './memory';
@@ -25,7 +25,7 @@ export class DeviceList {
     this.refresh();
   }
 
-  search(): void {
+  search(options?: SearchOptions): void {
     if (this.feed.snapshot.discovering) return;
     this.feed.update({ discovering: true });
     const run = ++this.run;
@@ -37,6 +37,7 @@ export class DeviceList {
       () => {
         if (run === this.run && this.feed.snapshot.discovering) this.feed.update({ discovering: false });
       },
+      options,
     );
   }
 

@@ -1,5 +1,5 @@
 import type { KvStore } from '../../platform/kvStore';
-import type { Discovery } from '../adapters/discovery';
+import type { Discovery, SearchOptions } from '../adapters/discovery';
 import type { LinkTransport } from '../adapters/transport';
 import type { Clock } from '../clock';
 import type { CommandSender, ExchangeRecord } from '../elm/exchange';
@@ -118,8 +118,8 @@ export class VehicleLinkCore {
     return this.feed.canBufferFull.on(listener);
   }
 
-  startDiscovery(): void {
-    this.devices.search();
+  startDiscovery(options?: SearchOptions): void {
+    this.devices.search(options);
   }
 
   stopDiscovery(): void {
