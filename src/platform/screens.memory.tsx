@@ -31,6 +31,7 @@ export const useScreens = (): Screens => ({
 export function useLastingFirstScreen(): void {}
 
 export const useHasScreen = (path: string): boolean => !fake.missing.includes(path);
+export const useHasScreens = () => useHasScreen;
 
 const getParams = () => params;
 export const useParams = () => useSyncExternalStore(changed.on, getParams, getParams);

@@ -97,12 +97,21 @@ export function useLastingFirstScreen(): void {
 
 /** Whether this build has a screen there. */
 export function useHasScreen(path: string): boolean {
+  return useHasScreens()(path);
+}
+
+export function useHasScreens(): (path: string) => boolean {
   const routes = useSitemap()?.children ?? [];
-  return routes.some(({ href }) => href === path);
+  return path => routes.some(({ href }) => href === path);
 }
 
 export function useParams(): Record<string, string | undefined> {
-  return useLocalSearchParams() as Record<string, string | undefined>;
+  const params = useLocalSearchParams();
+  // An address may name one twice.
+  return useMemo(
+    () => Object.fromEntries(Object.entries(params).map(([name, value]) => [name, [value].flat()[0]])),
+    [params],
+  );
 }
 
 /** False while a screen lies above this one. */
