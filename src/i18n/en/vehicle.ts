@@ -26,6 +26,7 @@ export const vehicleEn = {
   disconnect: 'Disconnect',
   stopSearching: 'Stop searching',
   noAdaptersFound: 'No adapters found yet. Plug the adapter in and switch the ignition on.',
+  bluetoothUnsupported: 'This browser can’t connect to adapters. Open Vurov in Chrome on an Android phone.',
   nonElmWarning: 'Not ELM327-compatible',
   lastError: 'Error',
   copyGattDump: 'Share GATT dump',

@@ -29,6 +29,8 @@ export const vehicleUk = {
   disconnect: 'Відключити',
   stopSearching: 'Зупинити пошук',
   noAdaptersFound: 'Адаптерів ще не знайдено. Вставте адаптер у роз’єм і ввімкніть запалювання.',
+  bluetoothUnsupported:
+    'Цей браузер не підключається до адаптерів. Відкрийте Vurov у Chrome на телефоні з Android.',
   nonElmWarning: 'Несумісний з ELM327',
   lastError: 'Помилка',
   copyGattDump: 'Поділитися дампом GATT',

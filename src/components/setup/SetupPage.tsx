@@ -1,0 +1,72 @@
+import type { ReactNode } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useInsets } from '../../platform/display';
+import type { IconName } from '../../platform/icon';
+import { Icon } from '../../theme/icon';
+import { PageMaxWidth, Radius } from '../../theme/measures';
+import { usePalette } from '../../theme/palette';
+import { T } from '../../theme/text';
+
+interface SetupPageProps {
+  /** Stays above the content, … */
+  top?: ReactNode;
+  /** … and the way on below it, within reach of the thumb. */
+  bottom: ReactNode;
+  children: ReactNode;
+}
+
+/** The frame of a question that covers the whole screen. */
+export function SetupPage({ top, bottom, children }: SetupPageProps) {
+  const { bg } = usePalette();
+  const insets = useInsets();
+  const padding = {
+    paddingTop: insets.top + 16,
+    paddingBottom: insets.bottom + 20,
+    paddingLeft: insets.left + 24,
+    paddingRight: insets.right + 24,
+  };
+  return (
+    <View style={[styles.page, { backgroundColor: bg }, padding]}>
+      <View style={styles.column}>
+        {top}
+        <ScrollView style={styles.fill} contentContainerStyle={styles.content}>
+          {children}
+        </ScrollView>
+        {bottom}
+      </View>
+    </View>
+  );
+}
+
+export function SetupHeading({ icon, title, body }: { icon: IconName; title: string; body: string }) {
+  const { accent, accentA, text2 } = usePalette();
+  return (
+    <>
+      <View style={[styles.tile, { backgroundColor: accentA }]}>
+        <Icon name={icon} size={30} color={accent} />
+      </View>
+      <T w="semibold" size={30} style={styles.title} role="heading">
+        {title}
+      </T>
+      <T size={16} color={text2} style={styles.body}>
+        {body}
+      </T>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1, alignItems: 'center' },
+  column: { flex: 1, width: '100%', maxWidth: PageMaxWidth, gap: 16 },
+  fill: { flex: 1 },
+  content: { flexGrow: 1, justifyContent: 'flex-end', gap: 14, paddingVertical: 8 },
+  tile: {
+    alignItems: 'center',
+    justifyContent: 'center',
+    width: 64,
+    height: 64,
+    borderRadius: Radius.pill,
+  },
+  title: { letterSpacing: -0.3 },
+  body: { lineHeight: 24 },
+});

@@ -1,0 +1,92 @@
+import { useSyncExternalStore } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useT } from '../../i18n/provider';
+import { useDevSettings, useRuntime, useVehicleLinkSnapshot } from '../../providers/runtime';
+import { ScreenAction } from '../../theme/buttons';
+import { Icon } from '../../theme/icon';
+import { Radius } from '../../theme/measures';
+import { usePalette } from '../../theme/palette';
+import { ScreenRow, ScreenSection } from '../../theme/section';
+import { T } from '../../theme/text';
+import type { LinkDevice } from '../../vehicle/link/snapshot';
+import { useAdapterStatus, useNavStatus } from '../status/useNavStatus';
+import { carRows, linkErrorText } from './carTexts';
+
+interface AdapterCardProps {
+  /** The first of the adapters that the app may connect by itself. */
+  remembered?: LinkDevice;
+  onConnect(): void;
+}
+
+/** Which adapter it is and how it does, what the car tells, and what went wrong last. */
+export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
+  const { t } = useT();
+  const palette = usePalette();
+  const link = useVehicleLinkSnapshot();
+  const settings = useDevSettings();
+  const turnsFromWheels = useTurnsFromWheels();
+  const { adapterTint, adapterColor, adapterLabel } = useNavStatus();
+  const active = link.devices.find(({ id }) => id === link.activeDeviceId);
+  return (
+    <ScreenSection>
+      <View style={styles.head}>
+        <View style={[styles.tile, { backgroundColor: adapterTint }]}>
+          <Icon name="bluetooth" color={adapterColor} />
+        </View>
+        <View style={styles.texts}>
+          <T w="semibold" size={16} fit>
+            {link.adapter?.name ?? active?.name ?? remembered?.name ?? t('obdAdapter')}
+          </T>
+          <T size={13} color={adapterColor}>
+            {adapterLabel}
+          </T>
+        </View>
+        <LinkAction canConnect={remembered !== undefined} onConnect={onConnect} />
+      </View>
+      {carRows({ link, settings, turnsFromWheels }, palette, t).map(({ labelKey, value, color }) => (
+        <ScreenRow key={labelKey} labelKey={labelKey} value={value} valueColor={color} />
+      ))}
+      {link.error && (
+        <ScreenRow labelKey="lastError" value={linkErrorText(link.error, t)} valueColor={palette.bad.c} />
+      )}
+    </ScreenSection>
+  );
+}
+
+function LinkAction({ canConnect, onConnect }: { canConnect: boolean; onConnect(): void }) {
+  const { link } = useRuntime();
+  const { activeDeviceId, link: state } = useVehicleLinkSnapshot();
+  const isSearching = useAdapterStatus() === 'searching';
+  if (activeDeviceId !== null) {
+    const isReaching = state === 'connecting' || state === 'reconnecting';
+    const disconnect = () => void link.disconnect();
+    return (
+      <ScreenAction
+        compact
+        secondary
+        labelKey={isReaching ? 'stopSearching' : 'disconnect'}
+        onPress={disconnect}
+      />
+    );
+  }
+  if (!canConnect) return null;
+  return <ScreenAction compact labelKey="connect" disabled={isSearching} onPress={onConnect} />;
+}
+
+function useTurnsFromWheels(): boolean {
+  const { position } = useRuntime();
+  const read = () => position.turnsFromWheels();
+  return useSyncExternalStore(position.subscribe, read, read);
+}
+
+const styles = StyleSheet.create({
+  head: { flexDirection: 'row', alignItems: 'center', gap: 12, paddingVertical: 14 },
+  tile: {
+    alignItems: 'center',
+    justifyContent: 'center',
+    width: 44,
+    height: 44,
+    borderRadius: Radius.r,
+  },
+  texts: { flex: 1, gap: 2 },
+});

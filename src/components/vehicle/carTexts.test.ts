@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest';
+import { en } from '../../i18n/strings';
+import { Colors } from '../../theme/palette';
+import type { LinkError } from '../../vehicle/link/snapshot';
+import { type CarReading, carRows, gattDumpOf, linkErrorText } from './carTexts';
+
+const t = (key: keyof typeof en) => en[key];
+
+const READING: CarReading = {
+  link: {
+    ...{ link: 'polling', engine: 'engine-running', speedFromCan: false, canOff: null },
+    lastSpeed: { raw: 42.5, speedMps: 11.8, txUs: 0, rxUs: 0, tUs: 0 },
+  },
+  settings: { wheelSpeed: true, wheelYaw: true },
+  turnsFromWheels: false,
+};
+
+it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
+  ['drives', {}, {}, [en.carRunning, '43 km/h', 'OBD', en.turnsFromPhone]],
+  [
+    'reverses',
+    { speedFromCan: true, lastSpeed: { raw: -3.4, speedMps: -0.9, txUs: 0, rxUs: 0, tUs: 0 } },
+    { turnsFromWheels: true },
+    [en.carRunning, '3 km/h · reverse', en.speedFromWheels, en.turnsFromWheels],
+  ],
+  [
+    'does not answer yet, behind an adapter that froze',
+    { link: 'standby', engine: 'unknown', lastSpeed: null, canOff: 'firmware' },
+    { settings: { wheelSpeed: true, wheelYaw: false } },
+    [en.carWaiting, '—', `OBD · ${en.wheelsFroze}`],
+  ],
+  ['is parked', { engine: 'ignition-off' }, {}, [en.carIgnitionOff]],
+  ['is out of reach', { link: 'reconnecting' }, {}, []],
+])('tells of a car that %s', (_, link, change, expected) => {
+  const reading = { ...READING, ...change, link: { ...READING.link, ...link } };
+  expect(carRows(reading, Colors.light, t).map(({ value }) => value)).toEqual(expected);
+});
+
+it.each<[LinkError, string]>([
+  [{ code: 'adapter-silent', message: 'no answer to the reset' }, en.adapterSilent],
+  [{ code: 'not-elm327', message: 'probe failed at ATI' }, 'not-elm327: probe failed at ATI'],
+  [{ code: 'device-not-found' }, 'device-not-found'],
+  [{ code: 'other', message: '[{"uuid":"1800"}]' }, 'other'],
+])('explains the error %j', (error, text) => {
+  expect(linkErrorText(error, t)).toBe(text);
+  expect(gattDumpOf(error)).toBe(text === 'other' ? error.message : null);
+});

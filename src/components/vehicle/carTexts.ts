@@ -1,0 +1,100 @@
+import type { Translate } from '../../i18n/provider';
+import type { TextKey } from '../../i18n/strings';
+import type { DevSettings } from '../../services/settings/devSettings';
+import type { Palette } from '../../theme/palette';
+import type { LinkError, LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { EngineState } from '../../vehicle/obd/samples';
+
+export interface CarRow {
+  labelKey: TextKey;
+  value: string;
+  color?: string;
+}
+
+export interface CarReading {
+  link: Pick<LinkSnapshot, 'link' | 'engine' | 'lastSpeed' | 'speedFromCan' | 'canOff'>;
+  settings: Pick<DevSettings, 'wheelSpeed' | 'wheelYaw'>;
+  /** The wheels tell how the car turns. */
+  turnsFromWheels: boolean;
+}
+
+/** What the car tells just now, and who tells it; nothing without a working adapter. */
+export function carRows(
+  { link, settings, turnsFromWheels }: CarReading,
+  palette: Pick<Palette, 'ok' | 'warn' | 'text2'>,
+  t: Translate,
+): CarRow[] {
+  if (link.link !== 'polling' && link.link !== 'standby') return [];
+  const { text: value, color } = carStateText(link.engine, palette, t);
+  const state: CarRow = { labelKey: 'carState', value, color };
+  if (link.engine === 'ignition-off') return [state];
+  const rows: CarRow[] = [
+    state,
+    { labelKey: 'carSpeed', value: speedText(link.lastSpeed, t) },
+    { labelKey: 'speedFrom', value: speedFromText({ ...link, wheelSpeed: settings.wheelSpeed }, t) },
+  ];
+  if (settings.wheelSpeed && settings.wheelYaw) {
+    rows.push({ labelKey: 'turnsFrom', value: t(turnsFromWheels ? 'turnsFromWheels' : 'turnsFromPhone') });
+  }
+  return rows;
+}
+
+export function carStateText(
+  engine: EngineState,
+  { ok, warn, text2 }: Pick<Palette, 'ok' | 'warn' | 'text2'>,
+  t: Translate,
+): { text: string; color: string } {
+  switch (engine) {
+    case 'engine-running':
+      return { text: t('carRunning'), color: ok.c };
+    case 'engine-off':
+      return { text: t('carEngineOff'), color: ok.c };
+    case 'ignition-off':
+      return { text: t('carIgnitionOff'), color: text2 };
+    case 'unknown':
+      return { text: t('carWaiting'), color: warn.c };
+  }
+}
+
+function speedText(lastSpeed: LinkSnapshot['lastSpeed'], t: Translate): string {
+  if (!lastSpeed) return t('unavailableValue');
+  const speed = `${Math.round(Math.abs(lastSpeed.raw))} ${t('speed')}`;
+  return lastSpeed.raw < 0 ? `${speed} · ${t('reverseGear')}` : speed;
+}
+
+export function speedFromText(
+  {
+    wheelSpeed,
+    speedFromCan,
+    canOff,
+  }: { wheelSpeed: boolean } & Pick<LinkSnapshot, 'speedFromCan' | 'canOff'>,
+  t: Translate,
+): string {
+  if (wheelSpeed && speedFromCan) return t('speedFromWheels');
+  return wheelSpeed && canOff === 'firmware' ? `OBD · ${t('wheelsFroze')}` : 'OBD';
+}
+
+const KNOWN_ERRORS: Partial<Record<LinkError['code'], TextKey>> = {
+  'adapter-silent': 'adapterSilent',
+  'bluetooth-off': 'bluetoothOff',
+  'bluetooth-unauthorized': 'bluetoothDenied',
+};
+
+export function linkErrorText(error: LinkError, t: Translate): string {
+  const known = KNOWN_ERRORS[error.code];
+  if (known) return t(known);
+  return error.message && !gattDumpOf(error) ? `${error.code}: ${error.message}` : error.code;
+}
+
+/** The Bluetooth services of an adapter that no profile fits, for its drivers to send in. */
+export function gattDumpOf(error: LinkError | null): string | null {
+  return (error?.code === 'other' && error.message?.startsWith('[') && error.message) || null;
+}
+
+/** Nothing where no search has heard the device. */
+export function signalBars(rssi?: number): string {
+  if (rssi === undefined) return '';
+  if (rssi >= -60) return '▂▄▆█';
+  if (rssi >= -70) return '▂▄▆';
+  return rssi >= -80 ? '▂▄' : '▂';
+}

@@ -1,0 +1,88 @@
+// @vitest-environment happy-dom
+import { act, cleanup, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { driveProfileNext } from '../../devtools/emulator/drivingEmulator';
+import { en } from '../../i18n/strings';
+import { fake as dialogs } from '../../platform/dialogs.memory';
+import { fake as bluetooth } from '../../platform/modules/vehicleLink.memory';
+import { fake as screens } from '../../platform/screens.memory';
+import { getRuntime } from '../../services/runtime/appRuntime';
+import { plugInKnownAdapter } from '../../services/runtime/testing/emulatedDevice';
+import { isHeldForUpdater, releaseUpdaterHold } from '../../vehicle/adapters/firmware';
+import { button, newDrawingPhone, openScreen, pass, press } from '../testing/drawnScreen';
+import { FirmwareScreen } from './FirmwareScreen';
+import { VehicleScreen } from './VehicleScreen';
+
+// Its animations need a real page.
+vi.mock('../../theme/pressable', async () => {
+  const { Pressable } = await import('react-native');
+  return { PressableFeedback: Pressable };
+});
+
+beforeEach(newDrawingPhone);
+afterEach(() => {
+  cleanup();
+  driveProfileNext(null);
+  releaseUpdaterHold();
+  vi.useRealTimers();
+});
+
+const linkState = () => getRuntime().link.getSnapshot();
+const STN = /^Emulator · OBDLink/;
+
+test('a link brings the emulated adapters and their drive; without them "Connect" leads to none', async () => {
+  const view = await openScreen(VehicleScreen);
+  expect(button(STN)).toBeNull();
+  view.unmount();
+  await openScreen(VehicleScreen, { emulators: '1', cycle: '0:40,10:40' });
+  await press(STN);
+  await pass(20_000);
+  screen.getByText(en.carRunning);
+  screen.getByText('40 km/h');
+  await press(en.disconnect);
+  expect(button(en.connect)).not.toBeNull();
+
+  act(() => getRuntime().setDevSettings({ showEmulators: false }));
+  expect([button(en.connect), button(STN)]).toEqual([null, null]);
+});
+
+test('asks before it tries a device that looks like no adapter', async () => {
+  await openScreen(VehicleScreen);
+  act(() => {
+    bluetooth.emit('onScanBatch', {
+      devices: [{ id: 'ble:9', name: 'Speaker', serviceUuids: [], seenUs: 1 }],
+    });
+  });
+  screen.getByText(en.noAdaptersFound);
+  await press(en.showOtherDevices);
+  await press(/^Speaker/);
+  dialogs.press(en.no);
+  expect(linkState().activeDeviceId).toBeNull();
+  await press(/^Speaker/);
+  dialogs.press(en.yes);
+  await pass(100);
+  expect(linkState().activeDeviceId).toBe('ble:9');
+});
+
+test('says where adapters can be used, in a browser that has no Bluetooth', async () => {
+  bluetooth.state = 'unsupported';
+  await openScreen(VehicleScreen);
+  screen.getByText(en.bluetoothUnsupported);
+  expect([button(en.scan), button(en.stopScan), button(en.pairMfi)]).toEqual([null, null, null]);
+});
+
+test('lends the adapter to its updater app once, and takes it back however the screen closes', async () => {
+  plugInKnownAdapter();
+  const { link } = getRuntime();
+  void link.connect('ble:OBDII');
+  await pass(20_000);
+  const view = await openScreen(FirmwareScreen, { updater: 'vgate', adapter: '' });
+  screen.getByText(/^This is the first time this adapter has connected/);
+  await press('Get VgateFwUpdater');
+  await press('Get VgateFwUpdater');
+  expect([linkState().activeDeviceId, isHeldForUpdater()]).toEqual([null, true]);
+  expect(screens.calls.filter(([call]) => call === 'openLink')).toHaveLength(2);
+  view.unmount();
+  await pass(20_000);
+  expect([linkState().link, isHeldForUpdater()]).toEqual(['polling', false]);
+});

@@ -1,0 +1,1 @@
+export { FirmwareScreen as default } from '../components/vehicle/FirmwareScreen';
