@@ -1,7 +1,6 @@
 // The map of the installed region with everything that the app draws on it, as the tests tell it.
 import { useMemo, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { FirstMap } from '../src/components/map/FirstMap';
 import { CameraLayers } from '../src/components/map/layers/CameraLayers';
 import { DebugLayers } from '../src/components/map/layers/DebugLayers';
 import { EntranceLayers } from '../src/components/map/layers/EntranceLayers';
@@ -11,6 +10,7 @@ import { NearLayers } from '../src/components/map/layers/NearLayers';
 import { ParkedCarLayers } from '../src/components/map/layers/ParkedCarLayers';
 import { PuckLayers } from '../src/components/map/layers/PuckLayers';
 import { RouteLayers } from '../src/components/map/layers/RouteLayers';
+import { MapSetup } from '../src/components/map/MapSetup';
 import { entranceFeatures, nearHouses } from '../src/config/mapNear';
 import type { CarPose } from '../src/config/mapParkedCar';
 import { useScreenStyle } from '../src/config/screenStyle';
@@ -53,7 +53,7 @@ function MapOfLayers() {
   const index = activeSearchIndex(installed);
   const entrances = useMemo(() => entranceFeatures(index, [30.72, 46.43, 30.78, 46.47]), [index]);
   const houses = useMemo(() => nearHouses(index, near), [index, near]);
-  if (!style) return <FirstMap />;
+  if (!style) return <MapSetup />;
   return (
     <MapView
       ref={handle => {

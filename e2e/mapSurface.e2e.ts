@@ -98,7 +98,7 @@ it('follows the car again when its region is back', async () => {
   await expect.poll(look, PATIENT).toMatchObject(NORTH_UP);
   await page.evaluate(() => surfacePage.removeRegion());
   await expect.poll(() => page.locator('.maplibregl-map').count()).toBe(0);
-  await page.getByRole('button', { name: 'Завантажити' }).click();
+  await page.getByRole('button', { name: 'Завантажити', exact: true }).click();
   await page.waitForFunction(() => surfacePage.isReady);
   await expect.poll(look, PATIENT).toMatchObject(NORTH_UP);
 });

@@ -1,7 +1,7 @@
 // The region's map as a home screen holds it, with a car that drives there and the app's own puck feeder.
 import { useState } from 'react';
 import { useCameraMode } from '../src/components/map/camera/useCameraMode';
-import { FirstMap } from '../src/components/map/FirstMap';
+import { MapSetup } from '../src/components/map/MapSetup';
 import { MapSurface, type MapSurfaceProps } from '../src/components/map/MapSurface';
 import type { MapPick } from '../src/components/map/mapPresses';
 import { useHeadingUp } from '../src/components/map/orientation/headingUp';
@@ -49,7 +49,7 @@ function Home() {
         logCamera={text => surfacePage.notes.push(text)}
         {...props}
       />
-      {useHasUsableMap() ? null : <FirstMap />}
+      {useHasUsableMap() ? null : <MapSetup />}
     </>
   );
 }

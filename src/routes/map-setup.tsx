@@ -1,5 +1,1 @@
-import { MapSetup } from '../components/map/MapSetup';
-
-export default function MapSetupRoute() {
-  return <MapSetup />;
-}
+export { MapSetup as default } from '../components/map/MapSetup';

@@ -1,7 +1,14 @@
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { MapDownload } from '../../services/offline-map/downloadJob';
-import { cancelDownload, pauseDownload, resumeDownload } from '../../services/offline-map/offlineMaps';
+import {
+  cancelDownload,
+  getMapPacks,
+  pauseDownload,
+  resumeDownload,
+} from '../../services/offline-map/offlineMaps';
+import { releaseFingerprint } from '../../services/offline-map/releases';
+import { skipMap } from '../../services/updates/updateCenter';
 import { ScreenAction } from '../../theme/buttons';
 import { usePalette } from '../../theme/palette';
 import { ProgressBar } from '../../theme/progressBar';
@@ -27,11 +34,19 @@ export function DownloadProgress({ download }: { download: MapDownload }) {
           <ScreenAction compact labelKey="resume" onPress={() => void resumeDownload()} />
         )}
         {phase !== 'verifying' && (
-          <ScreenAction compact secondary labelKey="cancel" onPress={cancelDownload} />
+          <ScreenAction compact secondary labelKey="cancel" onPress={() => cancel(download)} />
         )}
       </View>
     </>
   );
+}
+
+/** An update that came by itself would otherwise come again. */
+function cancel({ auto, region }: MapDownload): void {
+  const { catalog } = getMapPacks();
+  const release = auto && catalog && releaseFingerprint(catalog, region);
+  if (release) skipMap(release);
+  cancelDownload();
 }
 
 const styles = StyleSheet.create({

@@ -1,14 +1,30 @@
 import { useEffect } from 'react';
+import { View } from 'react-native';
 import { useHasUsableMap } from '../../config/packStyle';
+import { useT } from '../../i18n/provider';
 import { useScreens } from '../../platform/screens';
-import { FirstMap } from './FirstMap';
+import { onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
+import { offlineMaps } from '../../services/offline-map/offlineMaps';
+import { ScreenContent } from '../../theme/page';
+import { SetupHeading } from '../setup/SetupPage';
+import { bringFirstMap } from './bringFirstMap';
+import { RegionDownloads } from './RegionDownloads';
 
-/** Stands in front of the home screen until there is a map to show. */
+/** Stands before the home screen until there is a map to show. */
 export function MapSetup() {
-  const { dismissAll } = useScreens();
+  const { t } = useT();
+  const { canGoBack, back } = useScreens();
   const hasMap = useHasUsableMap();
   useEffect(() => {
-    if (hasMap) dismissAll();
-  }, [hasMap, dismissAll]);
-  return <FirstMap />;
+    if (hasMap && canGoBack()) back();
+  }, [hasMap, canGoBack, back]);
+  useEffect(() => (hasMap ? undefined : bringFirstMap(offlineMaps, onDownloadNetwork)), [hasMap]);
+  return (
+    <ScreenContent fullScreen>
+      <View style={{ gap: 14, paddingTop: 16 }}>
+        <SetupHeading icon="download" title={t('mapSetupTitle')} body={t('mapSetupBody')} />
+      </View>
+      <RegionDownloads />
+    </ScreenContent>
+  );
 }

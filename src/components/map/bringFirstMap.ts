@@ -1,27 +1,46 @@
-import type { CatalogRegion } from '../../services/offline-map/catalog';
-import type { DownloadNetworkKind } from '../../services/offline-map/downloadNetwork';
+import type { Unsubscribe } from '../../platform/errors';
+import type { onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
 import type { MapPacksState } from '../../services/offline-map/mapPackStore';
 import type { OfflineMaps } from '../../services/offline-map/offlineMaps';
-
-/** The region to begin with: the one whose files were lost, or else the first on offer. */
-export function firstRegion({ catalog, installed, download }: MapPacksState): CatalogRegion | undefined {
-  const wanted = download?.region ?? installed.active;
-  return catalog?.regions.find(({ region }) => region === wanted) ?? catalog?.regions[0];
-}
+import { isFirstMapBrought, markFirstMapBrought } from '../../services/settings/preferences';
 
 /**
- * Loads the catalog and starts the first download, by itself only where that costs nothing, and once: what the
- * driver cancelled stays away.
+ * Brings a newcomer's map without a question where there is nothing to choose and nothing to pay, and the files that
+ * the region in use has lost. What the driver cancels or deletes stays away. A list of maps that a lost network kept
+ * away comes with the network.
  */
-export async function bringFirstMap(
+export function bringFirstMap(
   { packs, downloads }: OfflineMaps,
-  { network, byDriver = false }: { network?: DownloadNetworkKind; byDriver?: boolean },
-): Promise<void> {
-  const { getMapPacks, loadCatalog } = packs;
-  const isFirst = getMapPacks().catalog === null;
-  if (isFirst || byDriver) await loadCatalog();
-  const { download, catalogError } = getMapPacks();
-  const region = firstRegion(getMapPacks());
-  if (!region || download || catalogError) return;
-  if (byDriver || (isFirst && network === 'unmetered')) await downloads.downloadRegion(region.region);
+  onNetwork: typeof onDownloadNetwork,
+): Unsubscribe {
+  let isFree = false;
+  let isDone = false;
+  const look = () => {
+    const state = packs.getMapPacks();
+    const region = lostRegion(state) ?? onlyRegion(state);
+    isDone ||= state.download !== null;
+    if (isDone || !isFree || !region) return;
+    isDone = true;
+    markFirstMapBrought();
+    void downloads.downloadRegion(region);
+  };
+  const ends = [
+    packs.subscribeMapPacks(look),
+    onNetwork(network => {
+      isFree = network === 'unmetered';
+      if (network !== 'none' && !packs.getMapPacks().catalog) void packs.loadCatalog();
+      look();
+    }),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+function lostRegion({ catalog, installed }: MapPacksState): string | undefined {
+  return catalog?.regions.find(({ region }) => region === installed.active)?.region;
+}
+
+function onlyRegion({ catalog }: MapPacksState): string | undefined {
+  return catalog?.regions.length === 1 && !isFirstMapBrought() ? catalog.regions[0].region : undefined;
 }

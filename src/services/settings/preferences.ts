@@ -48,6 +48,9 @@ export const { isSet: isLocationAlwaysAsked, set: markLocationAlwaysAsked } = fl
   false,
 );
 
+/** Whether a map has come by itself, which it does to newcomers alone. */
+export const { isSet: isFirstMapBrought, set: markFirstMapBrought } = flag('first-map-brought', true);
+
 const developer = flag('developer-unlocked', false);
 const unlocked = new Emitter();
 

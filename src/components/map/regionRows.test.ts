@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest';
+import type { MapPacksState } from '../../services/offline-map/mapPackStore';
+import { regionRows } from './regionRows';
+
+const region = (key: string, uk: string, size: number) => ({
+  ...{ region: key, name: { uk, en: key }, size, osm_date: '2026-01-01' },
+  graph: { size: 1, md5: '' },
+});
+
+it('lists what is on offer and what is installed, the whole country first', () => {
+  const offered = [
+    region('volyn', 'Волинь', 10),
+    region('crimea', 'Крим', 20),
+    region('ukraine', 'Україна', 90),
+  ];
+  const old = { 'old-town': region('old-town', 'Ічня', 5), crimea: region('crimea', 'Крим', 19) };
+  const state = {
+    catalog: { regions: offered },
+    installed: { regions: old, active: 'crimea', common: null },
+    download: null,
+  } as unknown as MapPacksState;
+  const told = (change: Partial<MapPacksState> = {}) =>
+    regionRows({ ...state, ...change }, 'uk').map(row => {
+      const words = Object.entries(row).flatMap(([name, value]) => (value === true ? [name.slice(2)] : []));
+      return [row.name, row.bytes, ...words].join(' ');
+    });
+  expect(told()).toEqual([
+    'Україна 91 Downloadable',
+    'Волинь 11 Downloadable',
+    'Ічня 6 Installed',
+    'Крим 21 Installed Active',
+  ]);
+  const download = { region: 'volyn' } as MapPacksState['download'];
+  expect(told({ download }).slice(0, 2)).toEqual(['Україна 91', 'Волинь 11 Downloading']);
+});
