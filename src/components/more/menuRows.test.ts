@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest';
+import { en } from '../../i18n/strings';
+import { type MenuFacts, menuRows } from './menuRows';
+
+const QUIET = {
+  activeMap: null,
+  badges: { app: false, maps: false },
+  found: { native: null, js: null },
+  share: { state: 'off', enabled: false },
+  language: 'uk',
+  isDark: true,
+  recorder: {
+    state: 'idle',
+    trips: [
+      { id: 'a', bytes: 512 },
+      { id: 'b', bytes: 1024 },
+    ],
+    current: null,
+  },
+  hasDeveloperTools: false,
+} as unknown as MenuFacts;
+
+const told = (facts: object) =>
+  menuRows({ ...QUIET, ...facts }, key => en[key])
+    .flat()
+    .map(({ state, tone = '', badge }) => [state, tone, badge ? '!' : ''].join('|').replace(/\|+$/, ''));
+
+it('tells how things stand on every page', () => {
+  expect(told({})).toEqual(['Not downloaded', 'Up to date', 'Off', 'Українська · Dark', 'Logs: 2 · 1.5 KB']);
+  expect(
+    told({
+      activeMap: 'odesa',
+      badges: { app: true, maps: true },
+      found: { native: {}, js: 'x' },
+      share: { state: 'holding', enabled: true },
+      recorder: { ...QUIET.recorder, state: 'recording' },
+      hasDeveloperTools: true,
+    }),
+  ).toEqual([
+    'Update available|bad|!',
+    'Update available|bad|!',
+    'On · shares during trips|ok',
+    'Українська · Dark',
+    'Recording|bad',
+    'Test switches, ELM terminal',
+  ]);
+  expect(told({ share: { state: 'unavailable', enabled: true }, activeMap: 'odesa' }).slice(0, 3)).toEqual([
+    'Ready offline|ok',
+    'Up to date',
+    'Off',
+  ]);
+});

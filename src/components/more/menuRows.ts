@@ -1,0 +1,101 @@
+import type { Translate } from '../../i18n/provider';
+import type { TextKey } from '../../i18n/strings';
+import { fill } from '../../i18n/strings';
+import { fmtBytes } from '../../i18n/valueTexts';
+import type { IconName } from '../../platform/icon';
+import type { ShareSnapshot, ShareState } from '../../services/sharing/positionShareService';
+import type { UpdateFound } from '../../services/updates/updateRules';
+import type { ToneName } from '../../theme/palette';
+import type { RecorderSnapshot } from '../../triplog/tripRecorder';
+
+/** One page of the menu, with how things stand there. */
+export interface MenuRow {
+  path: string;
+  icon: IconName;
+  label: TextKey;
+  state: string;
+  tone?: ToneName;
+  /** Something new waits there. */
+  badge?: boolean;
+}
+
+export interface MenuFacts {
+  activeMap: string | null;
+  badges: { app: boolean; maps: boolean };
+  found: Pick<UpdateFound, 'native' | 'js'>;
+  share: Pick<ShareSnapshot, 'state' | 'enabled'>;
+  language: 'en' | 'uk';
+  isDark: boolean;
+  recorder: Pick<RecorderSnapshot, 'state' | 'trips' | 'current'>;
+  hasDeveloperTools: boolean;
+}
+
+/** The rows in their two groups. */
+export function menuRows(facts: MenuFacts, t: Translate): MenuRow[][] {
+  const look = t(facts.isDark ? 'darkAppearance' : 'lightAppearance');
+  const settings = `${facts.language === 'uk' ? 'Українська' : 'English'} · ${look}`;
+  return [
+    [
+      mapsRow(facts, t),
+      appUpdateRow(facts, t),
+      shareRow(facts, t),
+      { path: '/more/settings', icon: 'settings', label: 'settings', state: settings },
+    ],
+    [
+      recorderRow(facts, t),
+      ...(facts.hasDeveloperTools
+        ? [
+            {
+              path: '/more/developer',
+              icon: 'tune',
+              label: 'developer',
+              state: t('developerSub'),
+            } satisfies MenuRow,
+          ]
+        : []),
+    ],
+  ];
+}
+
+function mapsRow({ badges, activeMap }: MenuFacts, t: Translate): MenuRow {
+  const row = { path: '/more/downloads', icon: 'map', label: 'downloads', badge: badges.maps } as const;
+  if (badges.maps) return { ...row, state: t('updateAvailable'), tone: 'bad' };
+  if (activeMap !== null) return { ...row, state: t('readyOffline'), tone: 'ok' };
+  return { ...row, state: t('notDownloaded') };
+}
+
+function appUpdateRow({ badges, found }: MenuFacts, t: Translate): MenuRow {
+  const state = found.native ? 'appUpdateAvailable' : found.js ? 'appUpdateReady' : 'appUpdateUpToDate';
+  return {
+    ...{ path: '/more/update', icon: 'system_update', label: 'appUpdate', state: t(state) },
+    ...(badges.app && { tone: 'bad', badge: true }),
+  };
+}
+
+const SHARE_TONES: Partial<Record<ShareState, ToneName>> = {
+  sharing: 'ok',
+  holding: 'ok',
+  starting: 'ok',
+  setup: 'warn',
+  failed: 'warn',
+};
+
+function shareRow({ share: { state, enabled } }: MenuFacts, t: Translate): MenuRow {
+  const words = (): TextKey => {
+    if (state === 'sharing') return 'navShareMoreSharing';
+    if (state === 'setup' || state === 'failed') return 'navShareMoreSetup';
+    return enabled && state !== 'unavailable' ? 'navShareMoreReady' : 'navShareMoreOff';
+  };
+  return {
+    ...{ path: '/more/navigators', icon: 'navigation', label: 'navShareTitle' },
+    ...{ state: t(words()), tone: SHARE_TONES[state] },
+  };
+}
+
+function recorderRow({ recorder: { state, trips, current } }: MenuFacts, t: Translate): MenuRow {
+  const row = { path: '/more/recorder', icon: 'radio_button_checked', label: 'tripRecorder' } as const;
+  if (state === 'recording') return { ...row, state: t('recording'), tone: 'bad' };
+  // The list knows the size of the trip being written only when it has ended.
+  const bytes = trips.reduce((sum, trip) => sum + (trip.id === current?.id ? current.bytes : trip.bytes), 0);
+  return { ...row, state: fill(t('tripLogsSummary'), { n: trips.length, size: fmtBytes(bytes) }) };
+}
