@@ -39,6 +39,13 @@ export function serveApp(): ReturnType<typeof serve> {
   return serve({ '/': APP, '/maps/': MAPS });
 }
 
+/** Answers the app's first questions as somebody in a hurry does. */
+export async function passSetUp(page: Page): Promise<void> {
+  for (const name of ['Get started', 'Continue', 'Skip for now', 'Done']) {
+    await page.getByRole('button', { name, exact: true }).click();
+  }
+}
+
 /**
  * Starts a browser whose profile lies on the disk, like a user's: without one it keeps files in memory.
  * The profile is thrown away at the end unless the caller names one.

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type AppBrowser, launch, serveApp } from './browser';
+import { type AppBrowser, launch, passSetUp, serveApp } from './browser';
 
 let browser: AppBrowser;
 let server: Awaited<ReturnType<typeof serveApp>>;
@@ -55,6 +55,7 @@ interface MapLibre {
 
 it('shows the region’s streets, also with no network at all, by day and by night', async () => {
   const page = await browser.open(server.url);
+  await passSetUp(page);
   const first = await drawn(page);
   expect(first.roads).toBeGreaterThan(10);
   expect(first.streets).toContainEqual(expect.stringMatching(/вулиця/));
@@ -105,12 +106,13 @@ it('says that the disk is too full for the first map, and brings it once there i
   const session = await fresh.context.newCDPSession(page);
   await session.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 15_000_000 });
   await page.goto(server.url);
+  await passSetUp(page);
   await page
     .getByRole('alert')
     .getByText(/^Not enough free space for the map/)
     .waitFor();
   await session.send('Storage.overrideQuotaForOrigin', { origin: server.url });
-  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: /^Download: Odesa/ }).click();
   expect((await drawn(page)).roads).toBeGreaterThan(10);
   await fresh.close();
 });

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { AppRuntime } from '../src/services/runtime/appRuntime';
-import { type AppBrowser, launch, serveApp } from './browser';
+import { type AppBrowser, launch, PHONE, serveApp } from './browser';
 
 const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 /** The emulated car stands for a while before it drives off. */
@@ -16,8 +16,7 @@ beforeAll(async () => {
   browser = await launch();
   await browser.context.grantPermissions(['geolocation']);
   await browser.context.setGeolocation(ODESA);
-  page = await browser.open(server.url);
-  await started();
+  page = await browser.open(server.url, { size: PHONE });
 });
 afterAll(async () => {
   await browser.close();
@@ -31,6 +30,20 @@ const shown = <Name extends 'link' | 'recorder' | 'routes' | 'position'>(name: N
   page.evaluate(name => __getRuntime!()[name].getSnapshot(), name) as Promise<
     ReturnType<AppRuntime[Name]['getSnapshot']>
   >;
+
+const press = (name: string) => page.getByRole('button', { name }).click();
+
+it('leads a newcomer to a map, by way of the adapter', async () => {
+  await press('Get started');
+  await press('Continue');
+  await press('Connect');
+  await page.getByRole('heading', { name: 'Vehicle' }).waitFor();
+  await press('Back');
+  await press('Skip for now');
+  await press('Done');
+  await started();
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/');
+});
 
 it('goes on with the route and the recording by hand after a reload', async () => {
   await expect.poll(() => shown('position'), PATIENT).toMatchObject({ source: 'gnss' });
@@ -66,16 +79,22 @@ it('goes on with the route and the recording by hand after a reload', async () =
   });
 });
 
-it('records the drive of a car whose adapter is connected', async () => {
-  await page.evaluate(() => {
-    const { link, setDevSettings } = __getRuntime!();
-    setDevSettings({ showEmulators: true });
-    link.startDiscovery();
-    void link.connect('emulator:stn');
-  });
-  await expect.poll(async () => (await shown('link')).lastSpeed?.raw, PATIENT).toBeGreaterThan(5);
+it('records how the emulated car drives the route, while the dot finds its way without satellites', async () => {
+  await page.goto(`${server.url}/vehicle?emulators=1`);
+  const adapter = page.getByRole('button', { name: /^Emulator · OBDLink \(STN\)/ });
+  await adapter.waitFor();
+  await browser.context.setGeolocation(ODESA);
+  await expect.poll(() => shown('position'), PATIENT).toMatchObject({ source: 'gnss' });
+  await page.evaluate(() => __getRuntime!().routes.start({ lat: 46.452, lon: 30.742, name: 'Stadium' }));
+  await adapter.click();
+  await page.getByText('Engine running').waitFor();
+  await expect.poll(async () => (await shown('routes'))?.guidance?.alongM, PATIENT).toBeGreaterThan(150);
+
+  const dot = await shown('position');
+  expect(dot).toMatchObject({ source: 'dr', simulatedOutage: { emulated: true } });
+  expect(dot?.simulatedOutage?.errorM).toBeLessThan(15);
   const { state, trips, lastError } = await shown('recorder');
   expect([state, lastError]).toEqual(['recording', null]);
   expect(trips[0]).toMatchObject({ startReason: 'engine', adapterName: 'Emulator · OBDLink (STN)' });
   expect(browser.errors).toEqual([]);
-});
+}, 120_000);

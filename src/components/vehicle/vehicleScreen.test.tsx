@@ -13,11 +13,7 @@ import { button, newDrawingPhone, openScreen, pass, press } from '../testing/dra
 import { FirmwareScreen } from './FirmwareScreen';
 import { VehicleScreen } from './VehicleScreen';
 
-// Its animations need a real page.
-vi.mock('../../theme/pressable', async () => {
-  const { Pressable } = await import('react-native');
-  return { PressableFeedback: Pressable };
-});
+vi.mock('../../theme/pressable');
 
 beforeEach(newDrawingPhone);
 afterEach(() => {
