@@ -168,9 +168,20 @@ export function MapCamera({
   scene.onTrackingEnded.current = onTrackingEnded;
 
   useLayoutEffect(() => {
+    const { map } = scene;
     const { bounds, zoom } = start.current;
-    if (bounds) scene.map.fitBounds(bounds, { animate: false });
-    if (zoom !== undefined) scene.map.jumpTo({ zoom });
+    const show = () => {
+      if (bounds) map.fitBounds(bounds, { animate: false });
+      if (zoom !== undefined) map.jumpTo({ zoom });
+    };
+    show();
+    if (map.getContainer().clientWidth > 0) return;
+    // Made behind another screen, the map has no size to fit anything into before it comes to the front.
+    const place = () => `${map.getCenter()} ${map.getZoom()}`;
+    const first = place();
+    map.once('resize', () => {
+      if (place() === first) show();
+    });
   }, [scene]);
 
   useEffect(() => {
