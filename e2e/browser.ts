@@ -68,7 +68,10 @@ export async function launch({
   });
   const errors: string[] = [];
   context.on('weberror', error => errors.push(String(error.error())));
-  context.on('console', message => message.type() === 'error' && errors.push(message.text()));
+  context.on(
+    'console',
+    message => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`),
+  );
   return {
     context,
     errors,
