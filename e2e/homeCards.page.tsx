@@ -24,7 +24,7 @@ import { AtStopCard, PassedStopCard } from '../src/components/hud/StopCards';
 import { OutageCard, SinceTrustedStrip, TrustAlertCard } from '../src/components/hud/TrustCards';
 import { trustAlertText } from '../src/components/hud/trustTexts';
 import { SaveConfirmation, TripUndoCard } from '../src/components/hud/UndoStrip';
-import { FirstMap } from '../src/components/map/FirstMap';
+import { MapSetup } from '../src/components/map/MapSetup';
 import { MapSurface } from '../src/components/map/MapSurface';
 import { navStatusFrom } from '../src/components/status/navStatus';
 import { useHasUsableMap } from '../src/config/packStyle';
@@ -193,7 +193,7 @@ function HomeCards() {
   return (
     <BlurScope>
       <View style={StyleSheet.absoluteFill}>
-        <BlurTarget>{useHasUsableMap() ? <StillMap /> : <FirstMap />}</BlurTarget>
+        <BlurTarget>{useHasUsableMap() ? <StillMap /> : <MapSetup />}</BlurTarget>
         <FontScaleLimit max={MAP_MAX_FONT_SCALE}>
           {name === 'placing' ? <PlacingPin /> : null}
           <HomeOverlay
