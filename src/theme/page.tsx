@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode, Ref } from 'react';
+import { memo, type ReactElement, type ReactNode, type Ref } from 'react';
 import { FlatList, ScrollView, type ScrollViewProps, StyleSheet, View } from 'react-native';
 import { useT } from '../i18n/provider';
 import { useInsets, useWindow } from '../platform/display';
@@ -86,8 +86,11 @@ export function ScreenContent<Item = never>({
   );
 }
 
-/** The title with the ways out: one screen back, and from deeper down back to the first. */
-export function PageHeader({ title }: { title: string }) {
+/**
+ * The title with the ways out: one screen back, and from deeper down back to the first. Fitting the title into its
+ * line takes long, so it isn't done anew for every change on the page.
+ */
+export const PageHeader = memo(function PageHeader({ title }: { title: string }) {
   const palette = usePalette();
   const { t } = useT();
   const { place, back, dismissAll } = useScreens();
@@ -102,7 +105,7 @@ export function PageHeader({ title }: { title: string }) {
       {place > 1 && <RoundButton icon="close" label={t('close')} onPress={dismissAll} />}
     </View>
   );
-}
+});
 
 /** The side padding of a page that lays out its own column: at least the minimum, more on wide windows. */
 export function useSidePadding(minimum: number): number {
