@@ -51,7 +51,8 @@ export function bannerContent(route: RouteSnapshot, nowMs: number, words: Words)
   return drivingContent(route, nowMs, words);
 }
 
-function failureLine({ failedStop, stops, failure }: RouteSnapshot, t: Translate): string {
+/** Why there is no way. */
+export function failureLine({ failedStop, stops, failure }: RouteSnapshot, t: Translate): string {
   const stop = stops.find(({ key }) => key === failedStop);
   return stop ? noRouteTo(stop, t) : t(failure ? PROBLEM_TEXT[failure] : 'routeCancelled');
 }

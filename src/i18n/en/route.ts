@@ -45,6 +45,7 @@ export const routeEn = {
   pullInOnTheWay: 'Pull in on the way',
   addStop: 'Add a stop',
   addStopTitle: 'Add a stop',
+  addStopNoRoute: 'Start a route first, then add stops to it.',
   addAsStop: 'Add as a stop',
   myPosition: 'My location',
   removeStop: 'Remove {name}',

@@ -49,6 +49,7 @@ export const routeUk = {
   pullInOnTheWay: 'Заїхати по дорозі',
   addStop: 'Додати зупинку',
   addStopTitle: 'Додати зупинку',
+  addStopNoRoute: 'Спершу почніть маршрут, а тоді додавайте зупинки.',
   addAsStop: 'Додати як зупинку',
   myPosition: 'Моя позиція',
   removeStop: 'Прибрати зупинку «{name}»',

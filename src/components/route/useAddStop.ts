@@ -1,0 +1,34 @@
+import { useCallback } from 'react';
+import { useT } from '../../i18n/provider';
+import type { Place } from '../../nav/search/place';
+import { showAlert } from '../../platform/dialogs';
+import { useRuntime } from '../../providers/runtime';
+import { heldRoute } from '../../services/navigation/routeWithoutAdapter';
+import { addStopWithUndo } from '../../services/navigation/tripUndo';
+import type { NewRouteStop, RouteDestination } from '../../services/routing/routeSnapshot';
+
+/**
+ * "held": there is no trip yet, its destination waits on the map for the driver's word. "refused": the driver has
+ * been told why.
+ */
+export type StopOutcome = 'added' | 'held' | 'refused';
+
+export function useAddStop(): (stop: NewRouteStop) => StopOutcome {
+  const { t } = useT();
+  const { routes } = useRuntime();
+  return useCallback(
+    stop => {
+      if (addStopWithUndo(routes, stop)) return 'added';
+      if (heldRoute()) return 'held';
+      const reason = t(routes.getSnapshot() ? 'routeTooManyStops' : 'addStopNoRoute');
+      showAlert(t('addStopTitle'), reason, undefined, { cancelable: true });
+      return 'refused';
+    },
+    [routes, t],
+  );
+}
+
+/** A place as the route keeps it. */
+export function destinationAt({ lat, lon, title, id }: Place): RouteDestination {
+  return { lat, lon, name: title, id };
+}
