@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { GestureResponderEvent, TextProps, ViewProps } from 'react-native';
+import type { GestureResponderEvent, TextProps, View, ViewProps } from 'react-native';
 import type { LevelInputProps, NamedAction } from './controls';
 
 export type { LevelInputProps, NamedAction };
@@ -22,6 +22,8 @@ export function closeKeyboard(): void {
 }
 
 export const pressPoint = (_event: GestureResponderEvent) => fake.pressPoint;
+
+export const drawnAt = (_view: View) => ({ top: 0, height: 0 });
 
 export const fake = {
   calls: [] as unknown[][],

@@ -206,7 +206,12 @@ export function LevelInput({ value, min, max, stops, label, color, onChange, onR
 export interface NamedAction {
   name: string;
   label: string;
+  /** The arrow key it lies on. Otherwise the first action lies on "up", the second on "down". */
+  arrow?: Arrow;
 }
+
+const ARROWS = ['ArrowUp', 'ArrowDown'] as const;
+type Arrow = (typeof ARROWS)[number];
 
 type ActionViewProps = ViewProps & {
   actions: NamedAction[];
@@ -218,7 +223,7 @@ type ActionViewProps = ViewProps & {
 export function ActionView({ actions, onAction, children, ...props }: ActionViewProps) {
   const keys = {
     onKeyDown(event: React.KeyboardEvent) {
-      const action = actions[['ArrowUp', 'ArrowDown'].indexOf(event.key)];
+      const action = actions.find(({ arrow }, i) => (arrow ?? ARROWS[i]) === event.key);
       if (!action || (event.target as Element).tagName === 'INPUT') return;
       event.preventDefault();
       event.stopPropagation();
@@ -266,6 +271,12 @@ export function pressPoint(event: GestureResponderEvent): { x: number; y: number
   else if (nativeEvent?.detail) [x, y] = [nativeEvent.clientX - box.left, nativeEvent.clientY - box.top];
   // The box is as drawn; a pressed button may be drawn smaller than it is.
   return { x: (x * view.offsetWidth) / box.width, y: (y * view.offsetHeight) / box.height };
+}
+
+/** Where a view is drawn, in points from the top of its window. */
+export function drawnAt(view: View): { top: number; height: number } {
+  const { top, height } = elementOf(view)!.getBoundingClientRect();
+  return { top, height };
 }
 
 /** Here react-native's components are elements of a page, maybe in another window. */
