@@ -1,0 +1,116 @@
+import { memo, type ReactNode } from 'react';
+import { useT } from '../../i18n/provider';
+import type { Place } from '../../nav/search/place';
+import type { IconName } from '../../platform/icon';
+import { places as placesStore, usePlaces } from '../../providers/places';
+import { useRouteSnapshot } from '../../providers/runtime';
+import { Icon } from '../../theme/icon';
+import { Radius } from '../../theme/measures';
+import { usePalette } from '../../theme/palette';
+import { PressableFeedback } from '../../theme/pressable';
+import { ScreenSection } from '../../theme/section';
+import { T } from '../../theme/text';
+import { Flash } from '../hud/UndoStrip';
+import { detourText } from './placeTexts';
+import { RowContent, RowSign, rowStyle } from './RowContent';
+import { SAVED_ICON } from './savedPlaces';
+import type { PickMode } from './usePicking';
+import { useWhereabouts, wayTo } from './whereabouts';
+
+export interface PlaceEntry {
+  place: Place;
+  /** In place of the place's own. */
+  title?: string;
+  detail?: string | null;
+  icon?: IconName;
+}
+
+export interface PlaceSectionProps {
+  title?: string;
+  entries: PlaceEntry[];
+  mode: PickMode;
+  /** Both handlers must stay the same, else every row is drawn again. */
+  onPick(place: Place): void;
+  /** The place whose row lights up once. */
+  flashId?: string | null;
+  onFlashed?(): void;
+  /** In place of the rows, where there are none. */
+  children?: ReactNode;
+}
+
+/** Places to choose from, each with what matters for the choice. */
+export function PlaceSection(props: PlaceSectionProps) {
+  const { title, entries, mode, onPick, flashId, onFlashed, children } = props;
+  const { t, language } = useT();
+  const { position, origin } = useWhereabouts();
+  const route = useRouteSnapshot();
+  usePlaces();
+
+  function wayOf(place: Place): string | null {
+    const estimates = mode === 'adding' ? route?.estimates : undefined;
+    if (estimates) return detourText(estimates[place.id], t);
+    return mode === 'locating' && !position ? null : wayTo(place, origin, language);
+  }
+
+  return (
+    <ScreenSection title={title}>
+      {entries.map(({ place, icon, ...texts }, i) => {
+        const { title = place.title, detail = place.detail } = texts;
+        const saved = icon ? null : placesStore.savedAt(place);
+        return (
+          <PlaceRow
+            // By their places in the list: other places take over the rows that are there, which costs the least.
+            // biome-ignore lint/suspicious/noArrayIndexKey: a row keeps nothing of its place.
+            key={i}
+            place={place}
+            title={title}
+            detail={[detail, wayOf(place)].filter(Boolean).join(' · ')}
+            icon={icon}
+            savedIcon={saved ? SAVED_ICON[saved.kind] : undefined}
+            isDestination={route?.destination.id === place.id}
+            onPick={onPick}
+            onFlashed={place.id === flashId ? onFlashed : undefined}
+          />
+        );
+      })}
+      {entries.length === 0 && children}
+    </ScreenSection>
+  );
+}
+
+interface PlaceRowProps extends Pick<PlaceSectionProps, 'onPick' | 'onFlashed'> {
+  place: Place;
+  title: string;
+  detail: string;
+  icon?: IconName;
+  savedIcon?: IconName;
+  isDestination: boolean;
+}
+
+/** Drawn again only when one of its texts changes: the distances of most places outlast a position. */
+const PlaceRow = memo(function PlaceRow(props: PlaceRowProps) {
+  const { place, title, detail, icon, savedIcon, isDestination, onPick, onFlashed } = props;
+  const { text2, accent } = usePalette();
+  return (
+    <PressableFeedback look="row" role="button" onPress={() => onPick(place)} style={rowStyle}>
+      {onFlashed && <Flash onDone={onFlashed} />}
+      <RowContent lead={icon && <RowSign sign={icon} />} title={title} detail={detail}>
+        {isDestination && <ActiveBadge />}
+        {savedIcon && <Icon name={savedIcon} size={18} color={accent} />}
+        <Icon name="chevron_right" size={18} color={text2} />
+      </RowContent>
+    </PressableFeedback>
+  );
+});
+
+function ActiveBadge() {
+  const { t } = useT();
+  const { ok } = usePalette();
+  return (
+    <T w="semibold" size={12} color={ok.c} style={[badge, { backgroundColor: ok.a }]}>
+      {t('activeRoute')}
+    </T>
+  );
+}
+
+const badge = { paddingVertical: 3, paddingHorizontal: 8, borderRadius: Radius.pill };

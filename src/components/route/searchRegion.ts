@@ -1,0 +1,56 @@
+import { useMemo } from 'react';
+import type { Language } from '../../i18n/language';
+import { type Translate, useT } from '../../i18n/provider';
+import { geoSearchText } from '../../nav/search/geoUri';
+import type { Place } from '../../nav/search/place';
+import type { SearchIndex } from '../../nav/search/searchIndex';
+import { type Bounds, inBounds } from '../../providers/places';
+import { destinations } from '../../services/navigation/destinations';
+import { installedRegion } from '../../services/offline-map/installedMaps';
+import { activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
+import { pointPlace, resultPlace } from './placeSearch';
+
+/** All that can be found in the region in use. */
+export interface SearchRegion {
+  /** Null while only cities can be found. */
+  index: SearchIndex | null;
+  bounds: Bounds | null;
+  name: string | null;
+  cities: Place[];
+  /** The place at coordinates, typed or in a link. */
+  pointAt(text: string): Place | null;
+}
+
+/** The same object until the region, its release or the language is another one. */
+export function useSearchRegion(): SearchRegion {
+  const { language, t } = useT();
+  const { installed } = useMapPacks();
+  const index = activeSearchIndex(installed);
+  const region = installedRegion(installed, installed.active);
+  return useMemo(() => {
+    const bounds = region?.bounds ?? null;
+    return {
+      index,
+      bounds,
+      name: region?.name[language] ?? null,
+      cities: citiesOf(index, bounds, { language, t }),
+      pointAt: text => pointPlace(geoSearchText(text) ?? text, { index, bounds, language, t }),
+    };
+  }, [index, region, language, t]);
+}
+
+/** The large towns of the search file; without one the cities that the app knows by itself. */
+export function citiesOf(
+  index: Pick<SearchIndex, 'majorSettlements'> | null,
+  bounds: Bounds | null,
+  { language, t }: { language: Language; t: Translate },
+): Place[] {
+  try {
+    if (index) return index.majorSettlements().map(result => resultPlace(result, language, t));
+  } catch (error) {
+    console.warn(`major settlements: ${(error as Error).message}`);
+  }
+  return destinations
+    .filter(city => inBounds(bounds, city))
+    .map(({ id, name, lat, lon }) => ({ id, title: name[language], detail: null, lat, lon }));
+}
