@@ -1,0 +1,1 @@
+export { AlongScreen as default } from '../components/route/AlongScreen';
