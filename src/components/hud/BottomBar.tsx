@@ -34,8 +34,8 @@ export const BottomBar = memo(function BottomBar({ recording, onLayout, ref }: B
   const link = useLinkBadge();
   const updates = useUpdateBadges();
   return (
-    <View ref={ref} onLayout={onLayout} style={[usePanelStyle(), styles.bar]}>
-      <GlassFill radius={RADIUS} />
+    <View ref={ref} onLayout={onLayout} style={[usePanelStyle(), bar.panel]}>
+      <GlassFill radius={BAR_RADIUS} />
       <HudAction icon="alt_route" label={t('route')} href="/route" />
       <HudAction
         icon="directions_car"
@@ -56,21 +56,33 @@ export const BottomBar = memo(function BottomBar({ recording, onLayout, ref }: B
   );
 });
 
-interface HudActionProps {
-  icon: IconName;
-  label: string;
+interface HudActionProps extends BarItemProps {
   /** The path of its screen. */
   href: string;
+}
+
+function HudAction({ href, ...item }: HudActionProps) {
+  const { push } = useScreens();
+  return (
+    <PressableFeedback role="button" onPress={() => push(href)} style={bar.action}>
+      <BarItem {...item} />
+    </PressableFeedback>
+  );
+}
+
+export interface BarItemProps {
+  icon: IconName;
+  label: string;
   badge?: LinkBadge;
   badgeLabel?: string;
   highlight?: boolean;
 }
 
-function HudAction({ icon, label, href, badge, badgeLabel, highlight }: HudActionProps) {
+/** What one place of the bar shows. */
+export function BarItem({ icon, label, badge, badgeLabel, highlight }: BarItemProps) {
   const palette = usePalette();
-  const { push } = useScreens();
   return (
-    <PressableFeedback role="button" onPress={() => push(href)} style={styles.action}>
+    <>
       <Icon name={icon} size={24} color={palette.text} />
       <T w="medium" size={12} color={highlight ? palette.accent : palette.text} fit>
         {label}
@@ -81,13 +93,13 @@ function HudAction({ icon, label, href, badge, badgeLabel, highlight }: HudActio
           role="img"
           aria-label={badgeLabel}
           style={[
-            styles.badge,
+            bar.badge,
             { backgroundColor: palette[BADGES[badge].tone].c, borderColor: palette.groupBg },
             badge === 'busy' && PULSE,
           ]}
         />
       ) : null}
-    </PressableFeedback>
+    </>
   );
 }
 
@@ -100,10 +112,10 @@ const PULSE = {
   animationTimingFunction: 'ease-in-out',
 } as const;
 
-const RADIUS = 30;
+export const BAR_RADIUS = 30;
 
-const styles = StyleSheet.create({
-  bar: { flexDirection: 'row', gap: 4, padding: 6, borderRadius: RADIUS },
+export const bar = StyleSheet.create({
+  panel: { flexDirection: 'row', gap: 4, padding: 6, borderRadius: BAR_RADIUS },
   action: {
     flex: 1,
     alignItems: 'center',

@@ -56,7 +56,7 @@ function usePinName(pin: DroppedPin): PinName | null {
 }
 
 /** As seen from the car, else by its coordinates. */
-function whereIs(pin: LatLon, car: LatLon | null, language: Language): string {
+export function whereIs(pin: LatLon, car: LatLon | null, language: Language): string {
   if (!car) return `${pin.lat.toFixed(5)}, ${pin.lon.toFixed(5)}`;
   const direction = cardinal(toDegrees(bearingRad(car, pin)), language);
   return `${formatDistance(haversineM(car, pin), language)} · ${direction}`;

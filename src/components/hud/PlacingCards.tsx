@@ -21,6 +21,10 @@ interface PlacingCardProps {
   step: NonNullable<PlacingStep>;
   /** The driver has said which way the car faces. */
   hasHeading: boolean;
+  /** What to do now, where the map can tell more exactly. */
+  hint?: TextKey;
+  /** The step is not done yet. */
+  disabled?: boolean;
   onCancel(): void;
   onNext(): void;
 }
@@ -30,22 +34,28 @@ const STEPS: Record<NonNullable<PlacingStep>, { icon: IconName; title: TextKey; 
   heading: { icon: 'navigation', title: 'placeHeadingTitle', next: 'placeConfirm' },
 };
 
-export function PlacingCard({ step, hasHeading, onCancel, onNext }: PlacingCardProps) {
+export function PlacingCard({ step, hasHeading, hint, disabled, onCancel, onNext }: PlacingCardProps) {
   const { t } = useT();
   const { accent, text2 } = usePalette();
   const { icon, title, next } = STEPS[step];
   const isFacing = step === 'heading';
-  const hint = isFacing ? (hasHeading ? 'placeHeadingConfirm' : 'placeHeadingHint') : 'placeHint';
+  const usualHint = isFacing ? (hasHeading ? 'placeHeadingConfirm' : 'placeHeadingHint') : 'placeHint';
   return (
     <HudCard
       icon={icon}
       tone={{ a: `${accent}22`, c: accent }}
       title={t(title)}
-      lines={<CardLine>{t(hint)}</CardLine>}
+      lines={<CardLine>{t(hint ?? usualHint)}</CardLine>}
     >
       <CardActions>
         <CardButton label={t('placeCancel')} color={text2} onPress={onCancel} wide />
-        <CardButton label={t(next)} onPress={onNext} disabled={isFacing && !hasHeading} wide primary />
+        <CardButton
+          label={t(next)}
+          onPress={onNext}
+          disabled={disabled ?? (isFacing && !hasHeading)}
+          wide
+          primary
+        />
       </CardActions>
     </HudCard>
   );

@@ -18,24 +18,41 @@ import { progressText } from './progressText';
 /** How far the map download is, what it waits for, and what the driver can do about it. */
 export function DownloadProgress({ download }: { download: MapDownload }) {
   const { t } = useT();
-  const { text2 } = usePalette();
   const { phase, bytes, total } = download;
+  return (
+    <DownloadPanel
+      text={progressText(download, t)}
+      done={bytes}
+      total={total}
+      onPause={phase === 'downloading' ? pauseDownload : undefined}
+      onResume={phase === 'paused' ? () => void resumeDownload() : undefined}
+      onCancel={phase === 'verifying' ? undefined : () => cancel(download)}
+    />
+  );
+}
+
+export interface DownloadPanelProps {
+  text: string;
+  done: number;
+  total: number;
+  /** A button for each that is given. */
+  onPause?(): void;
+  onResume?(): void;
+  onCancel?(): void;
+}
+
+export function DownloadPanel({ text, done, total, onPause, onResume, onCancel }: DownloadPanelProps) {
+  const { text2 } = usePalette();
   return (
     <>
       <T size={13} color={text2} style={styles.text}>
-        {progressText(download, t)}
+        {text}
       </T>
-      <ProgressBar done={bytes} total={total} />
+      <ProgressBar done={done} total={total} />
       <View style={styles.actions}>
-        {phase === 'downloading' && (
-          <ScreenAction compact secondary labelKey="pause" onPress={pauseDownload} />
-        )}
-        {phase === 'paused' && (
-          <ScreenAction compact labelKey="resume" onPress={() => void resumeDownload()} />
-        )}
-        {phase !== 'verifying' && (
-          <ScreenAction compact secondary labelKey="cancel" onPress={() => cancel(download)} />
-        )}
+        {onPause && <ScreenAction compact secondary labelKey="pause" onPress={onPause} />}
+        {onResume && <ScreenAction compact labelKey="resume" onPress={onResume} />}
+        {onCancel && <ScreenAction compact secondary labelKey="cancel" onPress={onCancel} />}
       </View>
     </>
   );
