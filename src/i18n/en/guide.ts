@@ -127,7 +127,7 @@ export const guideEn = {
   dotNoFixYou: 'Keep driving. If the dot is on the wrong road when you stop, put the car on the map.',
   dotSpoofApp:
     'GPS jumped to where the car can’t have driven. The app ignores it and works out the position from the car’s own motion.',
-  dotSpoofYou: 'Trust the blue dot. The grey one is only where GPS claims you are.',
+  dotSpoofYou: 'Trust the app’s dot. The grey one is only where GPS claims you are.',
   dotReacqApp:
     'Satellites are back. They’re compared with the car for a few seconds before they’re trusted again.',
   dotReacqYou: 'Keep driving. It turns green on its own.',
@@ -140,7 +140,7 @@ export const guideEn = {
   carRed: 'Red',
   carDriving: 'Driving',
   carGreenMeans: 'The adapter is connected and the car answers. Without GPS the dot runs on the car’s speed.',
-  carGreenYou: 'Drive as usual. Next time it connects by itself.',
+  carGreenYou: 'Drive as usual. Next time it connects by itself or with one tap on “Connect”.',
   carYellowMeans:
     'The app is connecting, or the engine is off. With a new car it first finds out how to talk to it, for up to 20 seconds.',
   carYellowYou: 'Switch on the ignition and wait.',
@@ -167,7 +167,7 @@ export const guideEn = {
   jamStageTurn: 'A turn',
   jamStageBack: 'GPS back',
   jamLastGps: 'Last GPS',
-  jamCarTag: 'Black: where the car really is',
+  jamCarTag: 'The car: where it really is',
   jamOkApp: 'GPS positions are compared with the car’s speed and turns, and they agree.',
   jamJammedApp:
     'The satellites are gone. The dot keeps moving on the car’s wheel speed and the phone’s turns.',
@@ -240,7 +240,7 @@ export const guideEn = {
   voiceLessonVolumeNote:
     'Let go of the slider to hear a sample. This level is only for the lesson; your own volume is in Settings.',
   voiceIntro:
-    'The speaker button beside the route’s distance is the voice. Tap it to mute. Press and hold to choose where it plays: the phone or the car’s Bluetooth.',
+    'The speaker button beside the route’s distance is the voice. Tap it to mute. If your phone offers the choice, press and hold to choose where it plays: the phone or the car’s Bluetooth.',
   voiceSay: '“In {d}, turn right”',
   voiceSayCar: '“In {d}, turn right”, through the car’s speakers',
   voiceMuted: 'Muted: directions only on screen.',
