@@ -5,7 +5,7 @@ import type { IconName } from '../../../platform/icon';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import { routeManeuvers } from '../../../services/routing/search/maneuvers';
 import { planRoute } from '../../../services/routing/search/routeSearch';
-import type { Point, Rectangle } from '../drawing';
+import type { Point, Rectangle } from '../map/drawing';
 import { MemoryRoadGraph, type Way } from './memoryRoadGraph';
 
 /** The town's drawing is so many units wide and high; x runs east, y south. */

@@ -1,0 +1,41 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { pressPoint } from '../../../platform/controls';
+import type { Point } from './drawing';
+
+const HOLD_MS = 400;
+
+export interface PressSurfaceProps {
+  /** What a press does, for screen readers. */
+  label: string;
+  /** Points per unit of the drawing. */
+  scale: number;
+  /** With the pressed point, in units from the frame's corner. */
+  onTap?(point: Point): void;
+  onHold?(point: Point): void;
+}
+
+/** Takes presses on the whole map. */
+export function PressSurface({ label, scale, onTap, onHold }: PressSurfaceProps) {
+  const reported = (report: PressSurfaceProps['onTap']) =>
+    report &&
+    ((event: Parameters<typeof pressPoint>[0]) => {
+      const { x, y } = pressPoint(event);
+      report({ x: x / scale, y: y / scale });
+    });
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      delayLongPress={HOLD_MS}
+      unstable_pressDelay={0}
+      onPress={reported(onTap)}
+      onLongPress={reported(onHold)}
+      style={StyleSheet.absoluteFill}
+    />
+  );
+}
+
+/** Clockwise from up, from -180 to 180. */
+export function headingTo(from: Point, to: Point): number {
+  return (Math.atan2(to.x - from.x, from.y - to.y) * 180) / Math.PI;
+}
