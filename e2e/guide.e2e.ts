@@ -29,12 +29,6 @@ async function drawingUnder(surface: Locator) {
   return (x: number, y: number) => ({ x: box.x + scale * x, y: box.y + scale * y });
 }
 
-/** A map that was moved glides on for a while. */
-async function atRest(page: Page): Promise<void> {
-  const car = await page.locator('image').elementHandle();
-  await car!.waitForElementState('stable');
-}
-
 const said = (page: Page) => page.evaluate(() => voiceHeard.said.join('\n'));
 const isSpeaking = (page: Page) => page.evaluate(() => voiceHeard.isSpeaking());
 
@@ -54,8 +48,14 @@ it('leads through all eight lessons and remembers them', { timeout: 120_000 }, a
   await finger.hold(streets(300, 100));
   await tap('Я тут');
   await sees('Рухайте мапу, доки позначка не стане на авто.');
-  await atRest(page);
-  // From where the finger held the map to the car.
+  // The map glides until the point that the finger held is in the middle, which puts the car here.
+  const aside = streets(129, 325);
+  await expect
+    .poll(async () => {
+      const { x, y, width, height } = (await page.locator('image').boundingBox())!;
+      return Math.hypot(x + width / 2 - aside.x, y + height / 2 - aside.y);
+    })
+    .toBeLessThan(1);
   await finger.drag(streets(100, 250), streets(150, 140));
   await finger.lift();
   await tap('Тут');
@@ -82,7 +82,8 @@ it('leads through all eight lessons and remembers them', { timeout: 120_000 }, a
   await tap('Далі: Прокладіть маршрут');
 
   const town = await drawingUnder(button('Натисніть і утримуйте будь-де на мапі'));
-  await finger.hold(town(280, 270));
+  // The card with its close button comes up under the finger, which must not press it by leaving.
+  await finger.hold(town(326, 415));
   await tap('Маршрут сюди');
   await sees('Поверніть праворуч');
   expect(await said(page)).toContain('right');

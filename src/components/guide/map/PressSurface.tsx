@@ -1,5 +1,5 @@
-import { Pressable, StyleSheet } from 'react-native';
-import { pressPoint } from '../../../platform/controls';
+import { type GestureResponderEvent, Pressable, StyleSheet } from 'react-native';
+import { ignoreTapAtEnd, pressPoint } from '../../../platform/controls';
 import type { Point } from './drawing';
 
 const HOLD_MS = 400;
@@ -16,20 +16,25 @@ export interface PressSurfaceProps {
 
 /** Takes presses on the whole map. */
 export function PressSurface({ label, scale, onTap, onHold }: PressSurfaceProps) {
-  const reported = (report: PressSurfaceProps['onTap']) =>
-    report &&
-    ((event: Parameters<typeof pressPoint>[0]) => {
-      const { x, y } = pressPoint(event);
-      report({ x: x / scale, y: y / scale });
-    });
+  const pointOf = (event: GestureResponderEvent) => {
+    const { x, y } = pressPoint(event);
+    return { x: x / scale, y: y / scale };
+  };
   return (
     <Pressable
       role="button"
       aria-label={label}
       delayLongPress={HOLD_MS}
       unstable_pressDelay={0}
-      onPress={reported(onTap)}
-      onLongPress={reported(onHold)}
+      onPress={onTap && (event => onTap(pointOf(event)))}
+      onLongPress={
+        onHold &&
+        (event => {
+          // A card may come up right where the finger is.
+          ignoreTapAtEnd();
+          onHold(pointOf(event));
+        })
+      }
       style={StyleSheet.absoluteFill}
     />
   );
