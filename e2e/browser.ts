@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../scripts/browser.mjs';
 import { serve } from '../scripts/serve.mjs';
+import { en, type StringTable } from '../src/i18n/strings';
 
 /** Where `npm start` and `npm test` put what they build. */
 const APP = 'build/app';
@@ -40,9 +41,9 @@ export function serveApp(): ReturnType<typeof serve> {
 }
 
 /** Answers the app's first questions as somebody in a hurry does. */
-export async function passSetUp(page: Page): Promise<void> {
-  for (const name of ['Get started', 'Continue', 'Skip for now', 'Done']) {
-    await page.getByRole('button', { name, exact: true }).click();
+export async function passSetUp(page: Page, texts: StringTable = en): Promise<void> {
+  for (const key of ['obWelcomeCta', 'continue', 'skipForNow', 'obDone'] as const) {
+    await page.getByRole('button', { name: texts[key], exact: true }).click();
   }
 }
 

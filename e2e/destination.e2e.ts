@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type AppBrowser, launch, PHONE, serveApp } from './browser';
+import { type AppBrowser, launch, PHONE, passSetUp, serveApp } from './browser';
 
 const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 const HOUSE = 'Shevchenka Avenue, 29';
@@ -16,6 +16,7 @@ beforeAll(async () => {
   await browser.context.grantPermissions(['geolocation']);
   await browser.context.setGeolocation(ODESA);
   page = await browser.open(server.url, { size: PHONE });
+  await passSetUp(page);
   // The region is there as soon as it is drawn.
   await page.waitForSelector('.maplibregl-map');
   await page.goto(`${server.url}/route`);

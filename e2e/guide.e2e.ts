@@ -58,6 +58,8 @@ it('leads through all eight lessons and remembers them', { timeout: 120_000 }, a
     .toBeLessThan(1);
   await finger.drag(streets(100, 250), streets(150, 140));
   await finger.lift();
+  // No finger is at its next place at once.
+  await page.waitForTimeout(500);
   await tap('Тут');
   await sees('Куди дивиться капот?');
   await finger.tapAt(streets(179, 120));

@@ -7,7 +7,7 @@ import { type TextKey, uk } from '../src/i18n/strings';
 import type { LatLon } from '../src/nav/geo/frame';
 import { TAGLINE } from '../src/theme/tagline';
 import type { LinkMemory } from '../src/vehicle/link/memory';
-import { type AppBrowser, launch, PHONE, temporaryFolder } from './browser';
+import { type AppBrowser, launch, PHONE, passSetUp, temporaryFolder } from './browser';
 import { installPhone, type PhoneView } from './emulatedPhone';
 
 /** On a road with a speed camera 400 m ahead. */
@@ -15,6 +15,7 @@ const START = { lat: 46.449503, lon: 30.753009 };
 const DESTINATION = { lat: 46.444, lon: 30.765, name: 'Дача Ковалевського' };
 /** In the other region. */
 const WEST: LatLon = { lat: 46.445, lon: 30.7 };
+const WEST_NAME = { uk: 'Одеса, Таїрова', en: 'Odesa, Tairova' };
 
 /** In a side street that the car passes by. */
 const CAFE = { lat: 46.4518, lon: 30.7545, name: 'Кафе «Пиріг»', category: 'cafe' } as const;
@@ -53,6 +54,8 @@ beforeAll(async () => {
     language: 'uk',
     before: page => page.addInitScript(installPhone),
   });
+  await passSetUp(page, uk);
+  await page.getByRole('button', { name: new RegExp(`^${uk.download}: (?!${WEST_NAME.uk})`) }).click();
 });
 afterAll(async () => {
   await browser.close();
@@ -66,11 +69,10 @@ function offerTwoRegions(): void {
   const { osm_date } = JSON.parse(readFileSync(join(maps, 'latest.json'), 'utf8'));
   const path = join(maps, osm_date, 'index.json');
   const catalog = JSON.parse(readFileSync(path, 'utf8'));
-  const name = { uk: 'Одеса, Таїрова', en: 'Odesa, Tairova' };
   catalog.regions.push({
     ...catalog.regions[0],
     region: 'odesa-west',
-    name,
+    name: WEST_NAME,
     bounds: [30.68, 46.43, 30.72, 46.46],
   });
   writeFileSync(path, JSON.stringify(catalog));
@@ -142,6 +144,8 @@ it(
     await button('tourNext').click();
     await shoot('tourMore', 'tourMoreTitle');
     await button('tourDone').click();
+    await shoot('lessonsInvite', 'lessonsInviteAfterTour');
+    await button('notNow').click();
   },
   LONG_MS,
 );

@@ -25,6 +25,7 @@ it('fits every card into the smallest phone with large text', async () => {
         });
       }),
   });
+  await page.locator('.maplibregl-canvas').waitFor();
   const misfits: Record<string, string[]> = {};
   for (const scene of await page.evaluate(() => cardsPage.scenes)) {
     await showScene(page, scene);

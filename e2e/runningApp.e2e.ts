@@ -87,6 +87,8 @@ it('records how the emulated car drives the route, while the dot finds its way w
   await expect.poll(() => shown('position'), PATIENT).toMatchObject({ source: 'gnss' });
   await page.evaluate(() => __getRuntime!().routes.start({ lat: 46.452, lon: 30.742, name: 'Stadium' }));
   await adapter.click();
+  // Such an adapter may need newer software, which a driver is told once.
+  await page.getByRole('button', { name: 'Skip', exact: true }).click();
   await page.getByText('Engine running').waitFor();
   await expect.poll(async () => (await shown('routes'))?.guidance?.alongM, PATIENT).toBeGreaterThan(150);
 
