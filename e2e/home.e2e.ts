@@ -233,10 +233,20 @@ it(
   LONG_MS,
 );
 
-/** Its car drives for a minute, stands, drives again and is switched off. */
+interface Connecting {
+  deps: { createTransport(...car: unknown[]): object };
+}
+
+/**
+ * Its car drives for a minute, stands, drives again and is switched off. It doesn't take to the route, where it would
+ * withhold the satellites.
+ */
 function connect(): Promise<void> {
   return page.evaluate(() => {
     const { link } = __getRuntime!();
+    const { deps } = (link as unknown as { connecting: Connecting }).connecting;
+    const { createTransport } = deps;
+    deps.createTransport = (...car) => Object.assign(createTransport(...car), { makeRoadDrive: () => null });
     link.startDiscovery();
     void link.connect('emulator:genuine');
   });
