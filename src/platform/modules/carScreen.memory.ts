@@ -1,9 +1,10 @@
-import type { CarScreen } from './carScreen';
+import type { CarKind, CarScreen } from './carScreen';
 
 export type * from './carScreen';
 
 export let androidAuto: CarScreen | null = null;
 export let carPlay: CarScreen | null = null;
+export const openCarScreen: ((kind: CarKind) => void) | null = null;
 
 export const fake = {
   set(modules: { androidAuto?: CarScreen | null; carPlay?: CarScreen | null }): void {
