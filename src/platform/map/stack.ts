@@ -75,7 +75,7 @@ export function wholeStyle(
  * Nearer than this the map enlarges what it has. Each change of the data goes to every tile in view: at street level they
  * would be twenty, ten times a second for the beginning of a route.
  */
-const FINEST_TILES = 15;
+const FINEST_TILES = 14;
 
 export function geoJsonSource(data: FeatureCollection): GeoJSONSourceSpecification {
   return { type: 'geojson', data, maxzoom: FINEST_TILES };

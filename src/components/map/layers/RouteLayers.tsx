@@ -1,4 +1,4 @@
-import { useCallback, useMemo } from 'react';
+import { useCallback, useMemo, useRef } from 'react';
 import {
   alternativeLines,
   collect,
@@ -15,7 +15,7 @@ import type { RouteAlternative, RouteSnapshot } from '../../../services/routing/
 import { formatAlternativeDelta } from '../../../services/voice/maneuverTexts';
 import type { Palette } from '../../../theme/palette';
 import { LABEL_FONT, type Look, MapShapes } from './MapShapes';
-import { farStart, lineStart, markedManeuver, stopMarks } from './routeLine';
+import { farStart, keptStart, type LineStart, lineStart, markedManeuver, stopMarks } from './routeLine';
 
 /** The layers in which a finger finds an alternative. */
 export const ALTERNATIVE_PICK_LAYERS = [
@@ -40,13 +40,13 @@ export function RouteLayers({ route, palette, speedMps, onChoose }: RouteLayersP
   const { t } = useT();
   const { plan, guidance, destination, stops, passedStop, alternatives = NO_ALTERNATIVES } = route ?? {};
   const line = useMemo(() => plan?.coordinates.map(toPosition) ?? [], [plan]);
-  const { at, next } = useMemo(
-    () => lineStart(plan?.coordinates ?? [], guidance, speedMps),
-    [plan, guidance, speedMps],
-  );
+  const begins = useRef<LineStart | null>(null);
+  begins.current = keptStart(begins.current, lineStart(plan?.coordinates ?? [], guidance, speedMps));
+  const { at, next } = begins.current;
   const far = farStart(next);
+  // Drawn towards the car, its dashes lie still on the road.
   const head = useMemo(
-    () => lineData(at && line[next] ? [toPosition(at), line[next]] : []),
+    () => lineData(at && line[next] ? [line[next], toPosition(at)] : []),
     [at, line, next],
   );
   const nearLine = useMemo(() => lineData(line.slice(next, far + 1)), [line, next, far]);

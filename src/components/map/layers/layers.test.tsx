@@ -104,6 +104,8 @@ it('sends the map only the head of the route while the car is between two points
     return [...shown()].filter(([id, data]) => data !== before.get(id)).map(([id]) => id);
   };
   expect(sentBy({ progressAt: place(46.0035) })).toEqual(['active-route-head']);
+  // Two metres on, the dot still hides where the line begins.
+  expect(sentBy({ progressAt: place(46.00352) })).toEqual([]);
   expect(sentBy({ progressAt: place(46.0041), passedIndex: 4 })).toEqual([
     'active-route',
     'active-route-head',

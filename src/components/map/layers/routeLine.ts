@@ -17,6 +17,15 @@ export interface LineStart {
  */
 const DRAWN_LATER_S = 0.4;
 
+/** The dot hides this much of the line: the beginning needn't go to the map again for less. */
+const UNDER_DOT_M = 3;
+
+/** The same beginning as before for as long as the dot hides the difference. */
+export function keptStart(before: LineStart | null, start: LineStart): LineStart {
+  if (!before?.at || !start.at || before.next !== start.next) return start;
+  return haversineM(before.at, start.at) < UNDER_DOT_M ? before : start;
+}
+
 export function lineStart(
   line: readonly LatLon[],
   guidance: Pick<GuidanceStep, 'state' | 'passedIndex' | 'progressAt'> | null | undefined,
