@@ -66,7 +66,10 @@ export function createOverlays(
     drawn = { sources: new Map(sources), layers: next };
   }
 
-  applyStyle();
+  // What comes with the map declares itself first: added to a style later, each layer has the whole of it checked.
+  queueMicrotask(() => {
+    if (reading === 0 && map.getContainer().isConnected) applyStyle();
+  });
 
   return {
     setStyle(next) {
