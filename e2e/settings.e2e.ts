@@ -7,7 +7,14 @@ import { testPage } from './testPage';
 
 const app = testPage('settings', { twins: ['device', 'modules/positionShare'] });
 
-const SCREENS = ['more/settings', 'more/recorder', 'more/update', 'more/navigators', 'trips'];
+const SCREENS = [
+  'more/settings',
+  'more/recorder',
+  'more/update',
+  'more/navigators',
+  'more/developer',
+  'trips',
+];
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const flip = (page: Page, name: string) => page.getByRole('switch', { name }).click({ force: true });
@@ -88,5 +95,16 @@ it('records a trip by hand, lists and saves it, and sends it for a tester', asyn
   await page.getByText('Everything is sent.').waitFor();
   await press(page, 'Turn off upload');
   await page.getByLabel('Code from the developer').waitFor();
+  expect(app.browser.errors).toEqual([]);
+});
+
+it('leads links to the developer tools to the map until the driver has found them', async () => {
+  const page = await app.open({ path: '/more/developer?store', size: PHONE });
+  const visit = (path: string) => page.goto(new URL(path, page.url()).href);
+  await page.waitForURL(url => url.pathname === '/');
+  await visit('/more/settings?store');
+  for (let tap = 0; tap < 7; tap++) await page.getByText('Version', { exact: true }).click();
+  await visit('/more/developer?store');
+  await page.getByRole('heading', { name: 'Developer' }).waitFor();
   expect(app.browser.errors).toEqual([]);
 });

@@ -2,6 +2,8 @@
 import './settingsPhone';
 
 import { View } from 'react-native';
+import { DeveloperScreen } from '../src/components/developer/DeveloperScreen';
+import { developersOnly } from '../src/components/developer/developersOnly';
 import { SettingsScreen } from '../src/components/settings/SettingsScreen';
 import { NavigatorsScreen } from '../src/components/sharing/NavigatorsScreen';
 import { RecorderScreen } from '../src/components/trips/RecorderScreen';
@@ -22,6 +24,7 @@ showScreens({
   index: View,
   'more/settings': SettingsScreen,
   'more/recorder': RecorderScreen,
+  'more/developer': developersOnly(DeveloperScreen),
   'more/update': UpdateScreen,
   'more/navigators': NavigatorsScreen,
   trips: TripsScreen,

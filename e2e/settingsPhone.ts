@@ -6,6 +6,8 @@ import { updates } from '../src/platform/updates';
 
 device.setLanguages(navigator.language.slice(0, 2));
 device.setExtras({
+  // "?store" opens the app as a store's build.
+  distribution: new URLSearchParams(location.search).has('store') ? 'store' : '',
   tripUploadUrl: `${location.origin}/upload`,
   supportEmail: 'help@example.org',
   privacyPolicyUrl: 'https://example.org/privacy.html',

@@ -1,0 +1,4 @@
+import { DeveloperScreen } from '../../components/developer/DeveloperScreen';
+import { developersOnly } from '../../components/developer/developersOnly';
+
+export default developersOnly(DeveloperScreen);
