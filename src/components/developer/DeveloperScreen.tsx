@@ -1,17 +1,21 @@
 import { useT } from '../../i18n/provider';
+import { fill } from '../../i18n/strings';
+import { openCarScreen } from '../../platform/modules/carScreen';
 import { useDevSettings, useRuntime } from '../../providers/runtime';
+import { ScreenAction } from '../../theme/buttons';
 import { ScreenContent } from '../../theme/page';
 import { ScreenSection } from '../../theme/section';
 import { CycleRow, SwitchRow } from '../../theme/settingRows';
 
 const RPM_PERIODS_S = [2, 5, 10];
 
-/** Test switches, which turn the running services at once. */
+/** Test switches, which turn the running services at once, and the ways to the other tools. */
 export function DeveloperScreen() {
   const { t } = useT();
   return (
     <ScreenContent title={t('developer')}>
       <TestSettings />
+      <CarScreens />
     </ScreenContent>
   );
 }
@@ -46,4 +50,26 @@ function TestSettings() {
       />
     </ScreenSection>
   );
+}
+
+const CARS = [
+  { kind: 'androidAuto', name: 'Android Auto' },
+  { kind: 'carPlay', name: 'CarPlay' },
+] as const;
+
+/** Emulated cars that show the app on their own screens, where the device has room for a second window. */
+function CarScreens() {
+  const { t } = useT();
+  const { showEmulators } = useDevSettings();
+  if (!openCarScreen || !showEmulators) return null;
+  return CARS.map(({ kind, name }) => (
+    <ScreenAction
+      key={kind}
+      label={fill(t('openCarScreen'), { car: name })}
+      icon="open_in_new"
+      secondary
+      // At once: browsers open a window only within the tap.
+      onPress={() => openCarScreen!(kind)}
+    />
+  ));
 }

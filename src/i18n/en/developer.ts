@@ -23,6 +23,7 @@ export const developerEn = {
   simulateKillBody:
     'The app will close now as if the system had stopped it to free memory. This is different from swiping it away in the app switcher. During a drive, it should restart automatically shortly afterwards. The trip log will show what triggered the restart.',
   simulateKillGo: 'Close now',
+  openCarScreen: 'Car screen: {car}',
 
   // Simulated outage and emulated drive
   cutGps: 'Cut GPS',
