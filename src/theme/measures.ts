@@ -7,6 +7,9 @@ export const Font = {
   bold: 'Onest_700Bold',
 } as const;
 
+/** The device's own font whose letters are all as wide, for text in columns. */
+export const MONOSPACE = 'monospace';
+
 /** Corner radii in points. */
 export const Radius = { r: 12, rL: 24, pill: 999 } as const;
 

@@ -17,7 +17,7 @@ export interface TextFieldProps extends TextInputProps {
 }
 
 /** One line to type into. */
-export function TextField({ icon, placeholder, ...props }: TextFieldProps) {
+export function TextField({ icon, placeholder, style, ...props }: TextFieldProps) {
   const { groupBg, secBg, text, text2, accent } = usePalette();
   const [focused, setFocused] = useState(false);
   const { fontScale } = useWindow();
@@ -34,7 +34,7 @@ export function TextField({ icon, placeholder, ...props }: TextFieldProps) {
         allowFontScaling={false}
         onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}
-        style={[styles.input, size, { color: text }]}
+        style={[styles.input, size, { color: text }, style]}
         {...props}
       />
     </View>

@@ -60,11 +60,9 @@ export function createLinkRig(
 
 /** The link at 50 km/h with one emulated adapter, some seconds after the start. */
 export async function driveWith(profile: Partial<EmulatorProfile>, Adapter = Elm327Emulator) {
-  let adapter!: Elm327Emulator;
-  const rig = createLinkRig([{ id: 'test', transport: 'ble', name: 'OBD' }], (_, time) => {
-    adapter = new Adapter(time, profile);
-    return adapter;
-  });
+  const rig = createLinkRig([{ id: 'test', transport: 'ble', name: 'OBD' }], () => adapter);
+  // The same one for every connect: it stays plugged in and keeps its settings.
+  const adapter = new Adapter(rig.time, profile);
   void rig.link.connect('test');
   await rig.reach('polling');
   adapter.setVehicle({ rpm: 1800, speedKph: 50 });

@@ -1,0 +1,1 @@
+export { DebugTerminalScreen as default } from '../components/developer/terminal/DebugTerminalScreen';
