@@ -5,9 +5,9 @@ import { testPage } from './testPage';
 const app = testPage('gallery');
 
 it.each([
-  { language: 'uk', dark: true, title: 'Налаштування' },
-  { language: 'en', dark: false, title: 'Settings' },
-])('fits every piece of the kit into a phone: %o', async ({ title, ...view }) => {
+  { language: 'uk', dark: true, title: 'Галерея інтерфейсу' },
+  { language: 'en', dark: false, title: 'UI gallery' },
+])('fits every state of the map screen into a phone: %o', async ({ title, ...view }) => {
   const page = await app.open({ size: PHONE, ...view });
   await page.getByRole('heading', { name: title }).waitFor();
   const beside = await page.locator('#root *').evaluateAll(parts =>

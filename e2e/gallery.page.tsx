@@ -1,4 +1,10 @@
-import { KitGallery } from '../src/theme/gallery';
+import { UiGalleryScreen } from '../src/components/gallery/UiGalleryScreen';
+import { PositionProvider } from '../src/providers/position';
+import '../src/services/runtime/launch';
 import { show } from './show';
 
-show(<KitGallery />);
+show(
+  <PositionProvider>
+    <UiGalleryScreen />
+  </PositionProvider>,
+);

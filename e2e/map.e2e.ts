@@ -78,7 +78,7 @@ it('shows the region’s streets, also with no network at all, by day and by nig
 
 it('leads every address without a screen to the map', async () => {
   const page = await browser.open(server.url);
-  for (const path of ['/nowhere/at?all=1', '/_sitemap', '/dev-kit']) {
+  for (const path of ['/nowhere/at?all=1', '/_sitemap']) {
     await page.goto(server.url + path);
     await page.waitForURL(`${server.url}/`);
     // One only: each draws on its own.

@@ -4,8 +4,6 @@ import { ICON_BOX, ICON_SHAPES } from './icon/shapes';
 /** Material Symbols names. More of them: add them in scripts/drawIcons.ts. */
 export type IconName = keyof typeof ICON_SHAPES;
 
-export const ICON_NAMES = Object.keys(ICON_SHAPES) as IconName[];
-
 /** In one colour. */
 export function SymbolIcon({ name, size, color }: { name: IconName; size: number; color: string }) {
   return (

@@ -128,5 +128,5 @@ const isSamePoint = (a: CheckPoint | null, b: CheckPoint | null) =>
 
 /** Whole ones; empty when nobody told a size. */
 function megabytes(bytes: number): string {
-  return bytes > 0 ? `${Math.round(bytes / 1e6)} MB` : '';
+  return bytes > 0 ? `${Math.round(bytes / 1e6)}\u00a0MB` : '';
 }
