@@ -1,1 +1,4 @@
-export { DebugTerminalScreen as default } from '../components/developer/terminal/DebugTerminalScreen';
+import { developersOnly } from '../components/developer/developersOnly';
+import { DebugTerminalScreen } from '../components/developer/terminal/DebugTerminalScreen';
+
+export default developersOnly(DebugTerminalScreen);

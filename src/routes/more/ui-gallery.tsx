@@ -1,1 +1,4 @@
-export { UiGalleryScreen as default } from '../../components/gallery/UiGalleryScreen';
+import { developersOnly } from '../../components/developer/developersOnly';
+import { UiGalleryScreen } from '../../components/gallery/UiGalleryScreen';
+
+export default developersOnly(UiGalleryScreen);
