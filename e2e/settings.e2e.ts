@@ -13,6 +13,7 @@ const SCREENS = [
   'more/update',
   'more/navigators',
   'more/developer',
+  'debug-terminal',
   'trips',
 ];
 

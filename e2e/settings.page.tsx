@@ -4,6 +4,7 @@ import './settingsPhone';
 import { View } from 'react-native';
 import { DeveloperScreen } from '../src/components/developer/DeveloperScreen';
 import { developersOnly } from '../src/components/developer/developersOnly';
+import { DebugTerminalScreen } from '../src/components/developer/terminal/DebugTerminalScreen';
 import { SettingsScreen } from '../src/components/settings/SettingsScreen';
 import { NavigatorsScreen } from '../src/components/sharing/NavigatorsScreen';
 import { RecorderScreen } from '../src/components/trips/RecorderScreen';
@@ -25,6 +26,7 @@ showScreens({
   'more/settings': SettingsScreen,
   'more/recorder': RecorderScreen,
   'more/developer': developersOnly(DeveloperScreen),
+  'debug-terminal': developersOnly(DebugTerminalScreen),
   'more/update': UpdateScreen,
   'more/navigators': NavigatorsScreen,
   trips: TripsScreen,
