@@ -1,13 +1,19 @@
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
+import { showAlert } from '../../platform/dialogs';
 import { openCarScreen } from '../../platform/modules/carScreen';
-import { useDevSettings, useRuntime } from '../../providers/runtime';
+import { sensorCapture } from '../../platform/modules/sensorCapture';
+import { useScreens } from '../../platform/screens';
+import { useDevSettings, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import { ScreenAction } from '../../theme/buttons';
 import { ScreenContent } from '../../theme/page';
 import { ScreenSection } from '../../theme/section';
 import { CycleRow, SwitchRow } from '../../theme/settingRows';
+import { resetFirmwareAsked } from '../../vehicle/adapters/firmware';
 
 const RPM_PERIODS_S = [2, 5, 10];
+/** By then the trip log has written down why the app ends. */
+const KILL_AFTER_MS = 1500;
 
 /** Test switches, which turn the running services at once, and the ways to the other tools. */
 export function DeveloperScreen() {
@@ -15,6 +21,7 @@ export function DeveloperScreen() {
   return (
     <ScreenContent title={t('developer')}>
       <TestSettings />
+      <Tools />
       <CarScreens />
     </ScreenContent>
   );
@@ -49,6 +56,47 @@ function TestSettings() {
         onChange={rpmPeriodS => setDevSettings({ rpmPeriodS })}
       />
     </ScreenSection>
+  );
+}
+
+function Tools() {
+  const { t } = useT();
+  const { push } = useScreens();
+  const { recorder } = useRuntime();
+  const hasAdapter = useVehicleLinkValue(({ activeDeviceId }) => Boolean(activeDeviceId));
+
+  const endAsSystem = () => {
+    recorder.marker('developer: the app ended as the system would');
+    setTimeout(() => sensorCapture.simulateSystemKill(), KILL_AFTER_MS);
+  };
+  return (
+    <>
+      <ScreenAction
+        labelKey="elmTerminal"
+        secondary
+        disabled={!hasAdapter}
+        onPress={() => push('/debug-terminal')}
+      />
+      <ScreenAction labelKey="uiGallery" secondary onPress={() => push('/more/ui-gallery')} />
+      <ScreenAction
+        labelKey="simulateKill"
+        secondary
+        onPress={() =>
+          showAlert(t('simulateKill'), t('simulateKillBody'), [
+            { text: t('cancel'), style: 'cancel' },
+            { text: t('simulateKillGo'), style: 'destructive', onPress: endAsSystem },
+          ])
+        }
+      />
+      <ScreenAction
+        labelKey="fwResetAsked"
+        secondary
+        onPress={() => {
+          resetFirmwareAsked();
+          showAlert(t('fwResetAsked'), t('fwResetAskedDone'));
+        }}
+      />
+    </>
   );
 }
 
