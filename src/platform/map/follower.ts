@@ -39,6 +39,8 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
   let follow: Follow | null = null;
   let request = 0;
 
+  const isCovered = () => container.clientWidth === 0;
+
   function wake(): void {
     request ||= page.requestAnimationFrame(step);
   }
@@ -46,7 +48,7 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
   function step(frameMs: number): void {
     request = 0;
     // Behind another screen nothing moves; its return wakes this up.
-    if (!motion || container.clientWidth === 0) return;
+    if (!motion || isCovered()) return;
     const pose = puckPose(motion, frameMs);
     let busy = isGliding(motion, frameMs);
     if (tracking && holds.size === 0) {
@@ -69,7 +71,10 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
     holds.add(mark);
     return () => {
       if (!holds.delete(mark) || holds.size > 0 || !tracking) return;
-      follow = startFollow({ ...tracking, durationMs: CATCH_UP_MS }, lookOf(map), nowMs());
+      // Behind another screen there is nothing to catch up from; its return begins anew.
+      follow = isCovered()
+        ? null
+        : startFollow({ ...tracking, durationMs: CATCH_UP_MS }, lookOf(map), nowMs());
       wake();
     };
   }
