@@ -31,7 +31,13 @@ const shown = <Name extends 'link' | 'recorder' | 'routes' | 'position'>(name: N
     ReturnType<AppRuntime[Name]['getSnapshot']>
   >;
 
-const press = (name: string) => page.getByRole('button', { name }).click();
+const press = (name: string | RegExp) => page.getByRole('button', { name }).click();
+const flip = (name: string) => page.getByRole('switch', { name }).click({ force: true });
+
+async function openDeveloperTools(): Promise<void> {
+  await press(/^More/);
+  await press(/^Developer/);
+}
 
 it('leads a newcomer to a map, by way of the adapter', async () => {
   await press('Get started');
@@ -79,6 +85,21 @@ it('goes on with the route and the recording by hand after a reload', async () =
   });
 });
 
+it('withholds the satellites from the map, until the switch for that is off', async () => {
+  await openDeveloperTools();
+  await flip('GPS outage button on the map');
+  await press(/^Close$/);
+  await press(/±/);
+  await press('Cut GPS');
+  await page.getByText('Simulated GPS outage').waitFor();
+  expect(await shown('position')).toMatchObject({ simulatedOutage: { emulated: false } });
+  await openDeveloperTools();
+  await flip('GPS outage button on the map');
+  expect(await shown('position')).not.toHaveProperty('simulatedOutage');
+  await press(/^Close$/);
+  await page.getByText('Simulated GPS outage').waitFor({ state: 'hidden' });
+});
+
 it('records how the emulated car drives the route, while the dot finds its way without satellites', async () => {
   await page.goto(`${server.url}/vehicle?emulators=1`);
   const adapter = page.getByRole('button', { name: /^Emulator · OBDLink \(STN\)/ });
@@ -100,3 +121,27 @@ it('records how the emulated car drives the route, while the dot finds its way w
   expect(trips[0]).toMatchObject({ startReason: 'engine', adapterName: 'Emulator · OBDLink (STN)' });
   expect(browser.errors).toEqual([]);
 }, 120_000);
+
+it('keeps what developers set when the app ends in the middle of a drive', async () => {
+  await press(/^Back$/);
+  await openDeveloperTools();
+  await flip('Map matching on the map');
+  await flip('Navigate without an adapter');
+  await press(/^RPM period/);
+  await press('Reset adapter firmware reminders');
+  await press('OK');
+  const opened = page.waitForEvent('popup');
+  await press('Car screen: Android Auto');
+  const car = await opened;
+  await press('Simulate the system closing the app');
+  const restarted = page.waitForEvent('load');
+  await press('Close now');
+  await restarted;
+  await page.getByRole('heading', { name: 'Developer' }).waitFor();
+  expect(car.isClosed()).toBe(true);
+  expect(await page.evaluate(() => __getRuntime!().getDevSettings())).toMatchObject({
+    ...{ showEmulators: true, showParticles: true, phoneOnly: true },
+    ...{ outageButton: false, rpmPeriodS: 10 },
+  });
+  expect(browser.errors).toEqual([]);
+});

@@ -82,7 +82,9 @@ test('the app ends as the system would end it, once the trip log has the reason'
   await pass(1);
   expect(sensors.calls).toContain('simulateSystemKill');
   const trips = `${documentsUri}/trips`;
-  expect(readText(`${trips}/${list(trips)[0].name}`)).toContain('developer: the app ended as the system would');
+  expect(readText(`${trips}/${list(trips)[0].name}`)).toContain(
+    'developer: the app ended as the system would',
+  );
 });
 
 test('each adapter is reminded of its firmware again', async () => {
