@@ -127,8 +127,6 @@ export class EmulatedDrive implements RoadDrive {
           ? `route ended, along the road on, ${extentOf(road)}`
           : 'route ended, no road at the car, standing',
       );
-      // A car without a road has said so already.
-      this.endNoted = !road;
     }
   }
 
