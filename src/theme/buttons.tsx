@@ -1,3 +1,4 @@
+import { Children, type ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { FitGroup } from '../platform/controls';
 import type { IconName } from '../platform/icon';
@@ -5,6 +6,7 @@ import { Icon } from './icon';
 import { Radius } from './measures';
 import { usePalette } from './palette';
 import { PressableFeedback } from './pressable';
+import { rowPart } from './rowPart';
 import { type Labelled, useLabel } from './section';
 import { T } from './text';
 
@@ -98,6 +100,17 @@ export function ScreenAction({
   );
 }
 
+/** Buttons side by side, or below one another where their words are too long for that. */
+export function ActionRow({ children }: { children: ReactNode }) {
+  return (
+    <View style={styles.actions}>
+      {Children.map(children, action => (
+        <View style={rowPart}>{action}</View>
+      ))}
+    </View>
+  );
+}
+
 export function ScreenLink({ label, onPress }: { label: string; onPress(): void }) {
   const { accent } = usePalette();
   return (
@@ -132,7 +145,7 @@ export function Segmented<Value extends string>({ value, options, onChange }: Se
               role="button"
               {...state}
               onPress={() => onChange(option.value)}
-              style={[styles.segment, selected && { backgroundColor: accent }]}
+              style={[styles.segment, rowPart, selected && { backgroundColor: accent }]}
             >
               <T w="semibold" size={14} color={selected ? onAccent : text} fit>
                 {option.label}
@@ -159,7 +172,9 @@ const styles = StyleSheet.create({
   },
   compact: { minHeight: 40, paddingHorizontal: 16 },
   disabled: { opacity: 0.4 },
-  link: { alignSelf: 'center', paddingVertical: 4, paddingHorizontal: 8 },
-  track: { flexDirection: 'row', gap: 4, padding: 4, borderRadius: Radius.pill },
-  segment: { ...centred, flex: 1, height: 40, paddingHorizontal: 6, borderRadius: Radius.pill },
+  link: { alignSelf: 'center', maxWidth: '100%', paddingVertical: 4, paddingHorizontal: 8 },
+  actions: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
+  // Round at the ends of one line, and still a box around two.
+  track: { flexDirection: 'row', flexWrap: 'wrap', gap: 4, padding: 4, borderRadius: Radius.rL },
+  segment: { ...centred, height: 40, paddingHorizontal: 4, borderRadius: Radius.pill },
 });

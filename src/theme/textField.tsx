@@ -45,9 +45,10 @@ const styles = StyleSheet.create({
   field: {
     flexDirection: 'row',
     alignItems: 'center',
-    gap: 10,
+    gap: 8,
     minHeight: 52,
-    paddingHorizontal: 15,
+    paddingLeft: 15,
+    paddingRight: 8,
     borderWidth: 1.5,
     borderRadius: Radius.pill,
   },

@@ -57,10 +57,10 @@ function PageRow({ path, icon, label, state, tone, badge }: MenuRow) {
         {badge && <View style={[styles.badge, { backgroundColor: bad.c, borderColor: groupBg }]} />}
       </View>
       <View style={styles.texts}>
-        <T w="medium" size={16} numberOfLines={1}>
+        <T w="medium" size={16}>
           {t(label)}
         </T>
-        <T size={13} color={tone ? palette[tone].c : text2} numberOfLines={1}>
+        <T size={13} color={tone ? palette[tone].c : text2}>
           {state}
         </T>
       </View>

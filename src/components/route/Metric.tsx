@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { usePalette } from '../../theme/palette';
+import { rowPart } from '../../theme/rowPart';
 import { ScreenCard } from '../../theme/section';
 import { T } from '../../theme/text';
 
@@ -17,7 +18,7 @@ export function Metric({ label, value }: MetricProps) {
       <T size={12} color={text2}>
         {label}
       </T>
-      <T w="semibold" size={17} selectable style={styles.value}>
+      <T w="semibold" size={17} numberOfLines={1} selectable style={styles.value}>
         {value}
       </T>
     </View>
@@ -30,14 +31,16 @@ export function MetricCard({ metrics }: { metrics: [label: TextKey, value: strin
   return (
     <ScreenCard style={styles.row}>
       {metrics.map(([label, value]) => (
-        <Metric key={label} label={t(label)} value={value} />
+        <View key={label} style={rowPart}>
+          <Metric label={t(label)} value={value} />
+        </View>
       ))}
     </ScreenCard>
   );
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', gap: 8 },
-  metric: { flex: 1, gap: 4 },
+  row: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
+  metric: { gap: 4 },
   value: { fontVariant: ['tabular-nums'] },
 });

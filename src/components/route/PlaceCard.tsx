@@ -14,7 +14,7 @@ import { heldRoute } from '../../services/navigation/routeWithoutAdapter';
 import { offerRouteUndo } from '../../services/navigation/tripUndo';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { formatDurationS } from '../../services/voice/maneuverTexts';
-import { ScreenAction, ScreenLink } from '../../theme/buttons';
+import { ActionRow, ScreenAction, ScreenLink } from '../../theme/buttons';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
@@ -249,7 +249,7 @@ function Saving({ place }: { place: Place }) {
           <ScreenLink label={t('removeSaved')} onPress={remove} />
         </View>
       ) : (
-        <View style={styles.saveAs}>
+        <ActionRow>
           {SAVE_AS.map(({ kind, label, icon }) => (
             <ScreenAction
               key={kind}
@@ -257,11 +257,10 @@ function Saving({ place }: { place: Place }) {
               icon={icon}
               secondary
               compact
-              style={styles.share}
               onPress={() => save(kind)}
             />
           ))}
-        </View>
+        </ActionRow>
       )}
     </View>
   );
@@ -287,6 +286,5 @@ const styles = StyleSheet.create({
     borderRadius: Radius.pill,
   },
   saved: { flexDirection: 'row', alignItems: 'center', gap: 8, minHeight: 40, paddingHorizontal: 4 },
-  saveAs: { flexDirection: 'row', gap: 8 },
   share: { flex: 1 },
 });

@@ -94,8 +94,12 @@ const PlaceRow = memo(function PlaceRow(props: PlaceRowProps) {
   return (
     <PressableFeedback look="row" role="button" onPress={() => onPick(place)} style={rowStyle}>
       {onFlashed && <Flash onDone={onFlashed} />}
-      <RowContent lead={icon && <RowSign sign={icon} />} title={title} detail={detail}>
-        {isDestination && <ActiveBadge />}
+      <RowContent
+        lead={icon && <RowSign sign={icon} />}
+        title={title}
+        detail={detail}
+        below={isDestination && <ActiveBadge />}
+      >
         {savedIcon && <Icon name={savedIcon} size={18} color={accent} />}
         <Icon name="chevron_right" size={18} color={text2} />
       </RowContent>
@@ -113,4 +117,10 @@ function ActiveBadge() {
   );
 }
 
-const badge = { paddingVertical: 3, paddingHorizontal: 8, borderRadius: Radius.pill };
+const badge = {
+  alignSelf: 'flex-start',
+  marginTop: 4,
+  paddingVertical: 3,
+  paddingHorizontal: 8,
+  borderRadius: Radius.pill,
+} as const;

@@ -22,9 +22,7 @@ export function PullInTiles({ back = 1 }: { back?: number }) {
             style={styles.tile}
           >
             <CategorySign category={category} size={44} square={category === 'parking'} />
-            <T w="medium" size={13} fit>
-              {t(CATEGORY_LABEL[category])}
-            </T>
+            <TileLabel label={t(CATEGORY_LABEL[category])} />
           </PressableFeedback>
         ))}
       </View>
@@ -32,7 +30,17 @@ export function PullInTiles({ back = 1 }: { back?: number }) {
   );
 }
 
+function TileLabel({ label }: { label: string }) {
+  return (
+    // A line for each word.
+    <T w="medium" size={13} fit={label.split(' ').length} style={styles.label}>
+      {label}
+    </T>
+  );
+}
+
 const styles = StyleSheet.create({
   tiles: { flexDirection: 'row', flexWrap: 'wrap', rowGap: 14 },
+  label: { textAlign: 'center' },
   tile: { width: '33.33%', alignItems: 'center', gap: 6, paddingHorizontal: 4 },
 });

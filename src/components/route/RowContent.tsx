@@ -14,12 +14,14 @@ export interface RowContentProps {
   lead?: ReactNode;
   title: string;
   detail?: string;
+  /** Below the line on it. */
+  below?: ReactNode;
   /** At the end of the row. */
   children?: ReactNode;
 }
 
 /** What the rows of places and stops hold: a sign, a name and a line on it. */
-export function RowContent({ lead, title, detail, children }: RowContentProps) {
+export function RowContent({ lead, title, detail, below, children }: RowContentProps) {
   const { text2 } = usePalette();
   return (
     <>
@@ -33,6 +35,7 @@ export function RowContent({ lead, title, detail, children }: RowContentProps) {
             {detail}
           </T>
         ) : null}
+        {below}
       </View>
       {children}
     </>

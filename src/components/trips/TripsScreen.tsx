@@ -1,5 +1,5 @@
 import { memo, useEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { type Translate, useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { fmtBytes, fmtDate } from '../../i18n/valueTexts';
@@ -7,7 +7,7 @@ import { showAlert } from '../../platform/dialogs';
 import { useClosed } from '../../platform/screens';
 import { shareFile } from '../../platform/share';
 import { useRecorderValue, useRuntime, useUploadSnapshot } from '../../providers/runtime';
-import { ScreenAction } from '../../theme/buttons';
+import { ActionRow, ScreenAction } from '../../theme/buttons';
 import { ScreenContent } from '../../theme/page';
 import { usePalette } from '../../theme/palette';
 import { ScreenCard, ScreenNote, ScreenRow, ScreenSection } from '../../theme/section';
@@ -117,22 +117,15 @@ const TripCard = memo(function TripCard({ trip }: { trip: TripSummary }) {
       <T size={13} color={isRunning ? bad.c : text2} style={styles.details}>
         {tripDetails(trip, running, upload, t)}
       </T>
-      <View style={styles.actions}>
-        <ScreenAction
-          labelKey="share"
-          secondary
-          disabled={isRunning}
-          onPress={() => void share()}
-          style={styles.action}
-        />
+      <ActionRow>
+        <ScreenAction labelKey="share" secondary disabled={isRunning} onPress={() => void share()} />
         <ScreenAction
           labelKey="delete"
           secondary
           disabled={isRunning}
           onPress={() => askToDelete(t, () => recorder.deleteTrip(id))}
-          style={styles.action}
         />
-      </View>
+      </ActionRow>
     </ScreenCard>
   );
 });
@@ -150,6 +143,4 @@ function tellFailure(title: TextKey, error: unknown, t: Translate): void {
 
 const styles = StyleSheet.create({
   details: { lineHeight: 19, fontVariant: ['tabular-nums'] },
-  actions: { flexDirection: 'row', gap: 8, marginTop: 4 },
-  action: { flex: 1 },
 });

@@ -6,6 +6,7 @@ import { ScreenAction } from '../../theme/buttons';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
+import { rowPart } from '../../theme/rowPart';
 import { ScreenRow, ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
 import type { LinkDevice } from '../../vehicle/link/snapshot';
@@ -30,16 +31,18 @@ export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
   return (
     <ScreenSection>
       <View style={styles.head}>
-        <View style={[styles.tile, { backgroundColor: adapterTint }]}>
-          <Icon name="bluetooth" color={adapterColor} />
-        </View>
-        <View style={styles.texts}>
-          <T w="semibold" size={16} fit>
-            {link.adapter?.name ?? active?.name ?? remembered?.name ?? t('obdAdapter')}
-          </T>
-          <T size={13} color={adapterColor}>
-            {adapterLabel}
-          </T>
+        <View style={styles.adapter}>
+          <View style={[styles.tile, { backgroundColor: adapterTint }]}>
+            <Icon name="bluetooth" color={adapterColor} />
+          </View>
+          <View style={styles.texts}>
+            <T w="semibold" size={16} fit>
+              {link.adapter?.name ?? active?.name ?? remembered?.name ?? t('obdAdapter')}
+            </T>
+            <T size={13} color={adapterColor}>
+              {adapterLabel}
+            </T>
+          </View>
         </View>
         <LinkAction canConnect={remembered !== undefined} onConnect={onConnect} />
       </View>
@@ -66,11 +69,20 @@ function LinkAction({ canConnect, onConnect }: { canConnect: boolean; onConnect(
         secondary
         labelKey={isReaching ? 'stopSearching' : 'disconnect'}
         onPress={disconnect}
+        style={styles.action}
       />
     );
   }
   if (!canConnect) return null;
-  return <ScreenAction compact labelKey="connect" disabled={isSearching} onPress={onConnect} />;
+  return (
+    <ScreenAction
+      compact
+      labelKey="connect"
+      disabled={isSearching}
+      onPress={onConnect}
+      style={styles.action}
+    />
+  );
 }
 
 function useTurnsFromWheels(): boolean {
@@ -80,7 +92,8 @@ function useTurnsFromWheels(): boolean {
 }
 
 const styles = StyleSheet.create({
-  head: { flexDirection: 'row', alignItems: 'center', gap: 12, paddingVertical: 14 },
+  head: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 12, paddingVertical: 14 },
+  adapter: { ...rowPart, flexDirection: 'row', alignItems: 'center', gap: 12 },
   tile: {
     alignItems: 'center',
     justifyContent: 'center',
@@ -89,4 +102,5 @@ const styles = StyleSheet.create({
     borderRadius: Radius.r,
   },
   texts: { flex: 1, gap: 2 },
+  action: { marginLeft: 'auto' },
 });

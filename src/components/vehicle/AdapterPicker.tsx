@@ -4,9 +4,9 @@ import { showAlert } from '../../platform/dialogs';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { startActivity } from '../../platform/screens';
 import { useDevSettings, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
+import { ActionRow, ScreenAction } from '../../theme/buttons';
 import { ScreenNote, ScreenSection } from '../../theme/section';
 import type { LinkDevice } from '../../vehicle/link/snapshot';
-import { ActionPair } from './ActionPair';
 import { DeviceList } from './DeviceList';
 
 interface AdapterPickerProps {
@@ -51,14 +51,15 @@ export function AdapterPicker({ devices, onSelect }: AdapterPickerProps) {
         />
       </ScreenSection>
       {hasBluetooth && (
-        <ActionPair
-          left={
-            isSearching
-              ? { labelKey: 'stopScan', onPress: () => link.stopDiscovery() }
-              : { labelKey: 'scan', onPress: search }
-          }
-          right={{ labelKey: 'pairMfi', onPress: () => void pair() }}
-        />
+        <ActionRow>
+          <ScreenAction
+            compact
+            secondary
+            labelKey={isSearching ? 'stopScan' : 'scan'}
+            onPress={isSearching ? () => link.stopDiscovery() : search}
+          />
+          <ScreenAction compact secondary labelKey="pairMfi" onPress={() => void pair()} />
+        </ActionRow>
       )}
       {startActivity && <ScreenNote>{t('pairHintAndroid')}</ScreenNote>}
     </>

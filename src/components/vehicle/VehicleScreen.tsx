@@ -4,12 +4,11 @@ import { showAlert } from '../../platform/dialogs';
 import { useScreens } from '../../platform/screens';
 import { shareText } from '../../platform/share';
 import { useDevSettings, useRuntime, useVehicleLinkSnapshot } from '../../providers/runtime';
-import { ScreenAction } from '../../theme/buttons';
+import { ActionRow, ScreenAction } from '../../theme/buttons';
 import { ScreenContent } from '../../theme/page';
 import { releaseUpdaterHold } from '../../vehicle/adapters/firmware';
 import { firmwareUpdaterFor } from '../../vehicle/adapters/profiles';
 import type { LinkDevice } from '../../vehicle/link/snapshot';
-import { ActionPair } from './ActionPair';
 import { AdapterCard } from './AdapterCard';
 import { AdapterPicker } from './AdapterPicker';
 import { gattDumpOf } from './carTexts';
@@ -63,10 +62,10 @@ function CarDetails() {
         <ScreenAction secondary labelKey="copyGattDump" onPress={() => void shareText(gattDump)} />
       )}
       {activeDeviceId !== null && (
-        <ActionPair
-          left={{ labelKey: 'changeAdapter', onPress: () => setChanging(!isChanging) }}
-          right={{ labelKey: 'forget', onPress: () => link.forget(activeDeviceId) }}
-        />
+        <ActionRow>
+          <ScreenAction compact secondary labelKey="changeAdapter" onPress={() => setChanging(!isChanging)} />
+          <ScreenAction compact secondary labelKey="forget" onPress={() => link.forget(activeDeviceId)} />
+        </ActionRow>
       )}
       <FirmwareCheck />
       {(activeDeviceId === null || isChanging) && <AdapterPicker devices={offered} onSelect={choose} />}
