@@ -11,6 +11,7 @@ import { PressableFeedback } from '../../theme/pressable';
 import { ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
 import { Flash } from '../hud/UndoStrip';
+import { DETOURS_ASKED } from './detours';
 import { detourText } from './placeTexts';
 import { RowContent, RowSign, rowStyle } from './RowContent';
 import { SAVED_ICON } from './savedPlaces';
@@ -46,8 +47,8 @@ export function PlaceSection(props: PlaceSectionProps) {
   const route = useRouteSnapshot();
   usePlaces();
 
-  function wayOf(place: Place): string | null {
-    const estimates = mode === 'adding' ? route?.estimates : undefined;
+  function wayOf(place: Place, i: number): string | null {
+    const estimates = mode === 'adding' && i < DETOURS_ASKED ? route?.estimates : undefined;
     if (estimates) return detourText(estimates[place.id], t);
     return mode === 'locating' && !position ? null : wayTo(place, origin, language);
   }
@@ -64,7 +65,7 @@ export function PlaceSection(props: PlaceSectionProps) {
             key={i}
             place={place}
             title={title}
-            detail={[detail, wayOf(place)].filter(Boolean).join(' · ')}
+            detail={[detail, wayOf(place, i)].filter(Boolean).join(' · ')}
             icon={icon}
             savedIcon={saved ? SAVED_ICON[saved.kind] : undefined}
             isDestination={route?.destination.id === place.id}

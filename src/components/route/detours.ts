@@ -3,13 +3,13 @@ import type { Place } from '../../nav/search/place';
 import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 
-/** The first places of a list are asked for their detour; each takes a search of its own. */
-const ASKED = 10;
+/** So many places of a list, the first, are asked for their detour; each takes a search of its own. */
+export const DETOURS_ASKED = 10;
 
 /** Has the route work out what a stop at each of the first places would cost, as long as they are shown. */
 export function useDetours(places: readonly Place[], isActive: boolean): void {
   const { routes } = useRuntime();
-  const asked = isActive ? places.slice(0, ASKED) : [];
+  const asked = isActive ? places.slice(0, DETOURS_ASKED) : [];
   const ids = asked.map(({ id }) => id).join('|');
   // biome-ignore lint/correctness/useExhaustiveDependencies: an id tells the whole place.
   useEffect(() => {
@@ -21,8 +21,8 @@ export function useDetours(places: readonly Place[], isActive: boolean): void {
 
 /** The smallest detour first, once all that were asked for have an answer. */
 export function byDetour(places: Place[], estimates: RouteSnapshot['estimates']): Place[] {
-  const asked = places.slice(0, ASKED);
+  const asked = places.slice(0, DETOURS_ASKED);
   if (!estimates || asked.some(({ id }) => estimates[id] === undefined)) return places;
   const detourS = ({ id }: Place) => estimates[id] ?? Number.MAX_VALUE;
-  return [...asked.toSorted((a, b) => detourS(a) - detourS(b)), ...places.slice(ASKED)];
+  return [...asked.toSorted((a, b) => detourS(a) - detourS(b)), ...places.slice(DETOURS_ASKED)];
 }
