@@ -90,6 +90,19 @@ test('leads through the phone’s settings, and sees on the way back what was do
   expect([openApp.mock.calls, screen.queryByText(en.navShareOpenMaps)]).toEqual([[['com.waze']], null]);
 });
 
+test('while sharing, tells whether other apps get the position', async () => {
+  const { share } = getRuntime();
+  const snapshot = { ...share.getSnapshot(), state: 'sharing' as const, last: lastFix };
+  vi.spyOn(share, 'getSnapshot').mockReturnValue(snapshot);
+  const verify = vi.spyOn(share, 'verify').mockResolvedValueOnce('other').mockResolvedValueOnce('ok');
+  open();
+  await press(en.navShareCheck);
+  screen.getByText(en.navShareCheckOther);
+  await press(en.navShareCheck);
+  screen.getByText(en.navShareCheckOk);
+  expect(verify).toHaveBeenCalledTimes(2);
+});
+
 test('a browser says what it can’t do, and asks for no update', () => {
   device.setPlatform('web');
   open();

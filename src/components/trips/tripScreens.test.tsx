@@ -108,6 +108,11 @@ test('a tester connects with a code, once, and is told what is wrong with it', a
   dialogs.press(en.tripUploadConfirmYes);
   await pass(0);
   screen.getByText('anna');
+  const { uploader } = getRuntime();
+  const sent = vi.spyOn(uploader!, 'run');
+  await press(en.tripUploadNow);
+  fireEvent.click(screen.getByRole('switch', { name: en.tripUploadWifiOnly }));
+  expect([sent.mock.calls.length > 0, uploader!.getSnapshot().wifiOnly]).toEqual([true, false]);
   await press(en.tripUploadOff);
   screen.getByLabelText(en.tripUploadCode);
 });

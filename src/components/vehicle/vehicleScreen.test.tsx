@@ -42,6 +42,24 @@ test('a link brings the emulated adapters and their drive; without them "Connect
   expect([button(en.connect), button(STN)]).toEqual([null, null]);
 });
 
+test('the adapter in use is checked for newer firmware, changed and forgotten', async () => {
+  await openScreen(VehicleScreen, { emulators: '1' });
+  await press(STN);
+  await pass(20_000);
+  await press(en.fwCheck);
+  const asked = { updater: 'obdlink', adapter: 'Emulator · OBDLink (STN)', again: '1' };
+  expect(screens.calls).toContainEqual(['push', '/adapter-firmware', asked]);
+  expect(button(en.scan) ?? button(en.stopScan)).toBeNull();
+  await press(en.changeAdapter);
+  await press(/^Emulator · ELM327/);
+  await pass(20_000);
+  expect([linkState().activeDeviceId, button(en.fwCheck)]).toEqual(['emulator:genuine', null]);
+  await press(en.forget);
+  await pass(1000);
+  const remembered = linkState().devices.filter(({ rank }) => rank === 'remembered');
+  expect([linkState().activeDeviceId, remembered.map(({ id }) => id)]).toEqual([null, ['emulator:stn']]);
+});
+
 test('asks before it tries a device that looks like no adapter', async () => {
   await openScreen(VehicleScreen);
   act(() => {
