@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { md5 } from 'hash-wasm';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { UploadServer } from '../src/triplog/upload/testing/uploadServer';
@@ -5,7 +7,10 @@ import { PHONE } from './browser';
 import { started } from './buildPage';
 import { testPage } from './testPage';
 
-const app = testPage('settings', { twins: ['device', 'modules/positionShare'] });
+const app = testPage('settings', {
+  twins: ['device', 'modules/positionShare'],
+  folders: { '/maps/': 'build/maps' },
+});
 
 const SCREENS = [
   'more/settings',
@@ -18,7 +23,6 @@ const SCREENS = [
 ];
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-const flip = (page: Page, name: string) => page.getByRole('switch', { name }).click({ force: true });
 
 it.each([
   { language: 'uk', dark: true },
@@ -38,30 +42,64 @@ it.each([
   expect(app.browser.errors).toEqual([]);
 });
 
-it('keeps what is set, and turns the running services at once', async () => {
+it('keeps every setting, and turns the running services at once', async () => {
   const page = await app.open({ path: '/more/settings', size: PHONE });
-  await press(page, 'Dark');
-  await press(page, 'Phone only');
-  await press(page, '+20');
-  await flip(page, 'Precise speed from the car');
+  const switches = await page.getByRole('switch').all();
+  // Backwards: the first of the car's switches hides those that need it.
+  for (const row of switches.reverse()) await row.click({ force: true });
+  await page.getByText('Škoda Audio').waitFor();
+  await press(page, 'Allow location access all the time');
+  await press(page, 'Not now');
   const volume = page.getByRole('slider');
   await volume.focus();
   await volume.press('ArrowLeft');
   await page.getByText('70%').waitFor();
-  await flip(page, 'Start automatically when I drive');
-  await page.getByText('Škoda Audio').waitFor();
-  await press(page, 'Українська');
+  // The last of each choice.
+  const unchosen = page.locator('[aria-pressed="false"]:last-child');
+  while ((await unchosen.count()) > 0) await unchosen.first().click();
+
   const read = () =>
-    page.evaluate(() => [
-      settingsPage.getRuntime().getDevSettings().wheelSpeed,
-      ...[...document.querySelectorAll('[aria-pressed="true"]')].map(({ textContent }) => textContent),
-      document.querySelector('input')!.value,
-    ]);
-  const set = [false, 'Українська', 'Темна', 'Лише телефон', 'Жіночий', '+20', '7'];
+    page.evaluate(() => {
+      const { wheelSpeed, wheelYaw, carReports } = settingsPage.getRuntime().getDevSettings();
+      const inputs = [...document.querySelectorAll('input')];
+      return {
+        car: [wheelSpeed, wheelYaw, carReports],
+        chosen: [...document.querySelectorAll('[aria-pressed="true"]')].map(({ textContent }) => textContent),
+        volume: inputs.find(({ type }) => type === 'range')!.value,
+        // The last one is the phone's.
+        switches: inputs
+          .filter(({ type }) => type === 'checkbox')
+          .map(({ checked }) => checked)
+          .slice(0, -1),
+      };
+    });
+  const set = {
+    car: [false, false, false],
+    chosen: ['Українська', 'Темна', 'Вимкнено', 'Чоловічий', '+20'],
+    volume: '7',
+    switches: [true, false, false, false],
+  };
   expect(await read()).toEqual(set);
   await page.reload();
   await started(page);
   expect(await read()).toEqual(set);
+});
+
+it('brings a newer build of the app to the phone’s installer', async () => {
+  const page = await app.open({ path: '/more/update', size: PHONE });
+  const content = 'a newer build';
+  const record = {
+    ...{ build: 57, version: '1.4.2', runtime: '2', platform: 'ios', date: '2025-03-14T07:15:00Z' },
+    ...{ file: 'vurov.ipa', size: content.length, md5: await md5(content), notes: ['Calmer turns'] },
+  };
+  await page.route('**/apps/ios/latest.json', route => route.fulfill({ json: record }));
+  await page.route('**/apps/ios/vurov.ipa', route => route.fulfill({ body: content }));
+  await page.evaluate(() => settingsPage.device.setPlatform('ios'));
+  await press(page, 'Check now');
+  await page.getByText('New version: 1.4.2 (build 57)').waitFor();
+  const shared = page.waitForEvent('download');
+  await press(page, 'Share IPA');
+  expect(readFileSync(await (await shared).path(), 'utf8')).toBe(content);
 });
 
 it('records a trip by hand, lists and saves it, and sends it for a tester', async () => {

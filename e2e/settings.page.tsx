@@ -10,15 +10,16 @@ import { NavigatorsScreen } from '../src/components/sharing/NavigatorsScreen';
 import { RecorderScreen } from '../src/components/trips/RecorderScreen';
 import { TripsScreen } from '../src/components/trips/TripsScreen';
 import { UpdateScreen } from '../src/components/updates/UpdateScreen';
+import { fake as device } from '../src/platform/device.memory';
 import { getRuntime } from '../src/services/runtime/appRuntime';
 import { provideServices } from '../src/services/runtime/buildRuntime';
 import { showScreens } from './show';
 
 declare global {
-  var settingsPage: { getRuntime: typeof getRuntime };
+  var settingsPage: { getRuntime: typeof getRuntime; device: typeof device };
 }
 
-globalThis.settingsPage = { getRuntime };
+globalThis.settingsPage = { getRuntime, device };
 provideServices();
 getRuntime();
 showScreens({

@@ -11,6 +11,7 @@ device.setExtras({
   tripUploadUrl: `${location.origin}/upload`,
   supportEmail: 'help@example.org',
   privacyPolicyUrl: 'https://example.org/privacy.html',
+  updatesOrigin: location.origin,
 });
 Object.assign(updates, { enabled: true, embeddedLaunch: true, runtimeVersion: '1' });
 
