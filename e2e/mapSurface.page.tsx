@@ -29,7 +29,7 @@ function Home() {
   });
   surfacePage.setMode = camera.setCameraMode;
   surfacePage.pressCameraButton = camera.toggleCameraMode;
-  const headingUpRad = useHeadingUp(position, null);
+  const headingUpRad = useHeadingUp(null);
   return (
     <>
       <MapSurface

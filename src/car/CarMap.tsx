@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type MapControlHandle, MapSurface } from '../components/map/MapSurface';
-import { isMoving, useHeadingUp } from '../components/map/orientation/headingUp';
+import { useHeadingUp, useMoving } from '../components/map/orientation/headingUp';
 import type { Insets } from '../config/mapPuck';
 import { I18nProvider } from '../i18n/provider';
 import { nowMs } from '../platform/clock';
 import { carPlay } from '../platform/modules/carScreen';
-import { PositionProvider, usePosition } from '../providers/position';
+import { PositionProvider } from '../providers/position';
 import { useRuntime } from '../providers/runtime';
 import { CarSpeedPill } from './CarSpeedPill';
 import { ensureCarPlaySession } from './runCarScreen';
@@ -48,9 +48,8 @@ export function CarMap({
   cameraSign = false,
   speedRight,
 }: CarMapProps) {
-  const position = usePosition();
   const control = useRef<MapControlHandle>(null);
-  const { mode, zoomShift } = useCarCamera(isMoving(position), control);
+  const { mode, zoomShift } = useCarCamera(useMoving(), control);
   const [isCarPlay] = useState(() => carPlay?.isConnected() ?? false);
   useEffect(() => {
     if (isCarPlay) ensureCarPlaySession();
@@ -67,7 +66,7 @@ export function CarMap({
     <>
       <MapSurface
         mode={mode}
-        headingUpRad={useHeadingUp(position, null)}
+        headingUpRad={useHeadingUp(null)}
         scheme={dark ? 'dark' : 'light'}
         insets={covered}
         carScale={scale}

@@ -8,17 +8,20 @@ import {
 import type { RouteDestination, RouteSnapshot } from '../services/routing/routeSnapshot';
 import { useDevSettings, useRouteSnapshot, useRuntime, useVehicleLinkValue } from './runtime';
 
-export interface RouteControls {
-  route: RouteSnapshot | null;
+export interface RouteActions {
   /** Leads there at once, or holds the destination until the driver agrees to follow the route exactly. */
   startRoute(destination: RouteDestination): void;
   stopRoute(): void;
   chooseAlternative(index: number): void;
 }
 
-export function useRoute(): RouteControls {
+export function useRoute(): RouteActions & { route: RouteSnapshot | null } {
+  return { route: useRouteSnapshot(), ...useRouteActions() };
+}
+
+/** For what shows little of the route: it changes with every position. */
+export function useRouteActions(): RouteActions {
   const { routes } = useRuntime();
-  const route = useRouteSnapshot();
   const withoutAdapter = useWithoutAdapter();
   const startRoute = useCallback(
     (destination: RouteDestination) => {
@@ -38,7 +41,7 @@ export function useRoute(): RouteControls {
     }),
     [routes],
   );
-  return { route, startRoute, ...others };
+  return { startRoute, ...others };
 }
 
 /** The position is carried on without any car data, which works only along a route. */

@@ -75,6 +75,17 @@ function useValue<Snapshot, Value>(service: Service<Snapshot>, select: (snapshot
   return useSyncExternalStore(service.subscribe, get, get);
 }
 
+/** For `useNews`: two snapshots are the same to a component that shows the same of both. */
+export function sameBy<Snapshot>(
+  shown: (snapshot: Snapshot) => readonly unknown[],
+): (before: Snapshot, now: Snapshot) => boolean {
+  return (before, now) => {
+    if (before === now) return true;
+    const values = shown(now);
+    return shown(before).every((value, i) => Object.is(value, values[i]));
+  };
+}
+
 /** A service's last snapshot that was news to the component: those that are the `same` to it don't draw it again. */
 export function useNews<Snapshot>(
   { subscribe, getSnapshot }: Service<Snapshot>,

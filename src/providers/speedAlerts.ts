@@ -1,11 +1,13 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { appStrings } from '../i18n/provider';
 import { getRuntime } from '../services/runtime/appRuntime';
+import { speedBesideCard } from '../services/voice/cameraWords';
 import { cameraPhrase } from '../services/voice/phrases';
-import { SpeedAlerts, type SpeedAlertsSnapshot } from '../services/voice/speedAlerts';
+import { SpeedAlerts, type SpeedAlertsSnapshot, type SpeedReading } from '../services/voice/speedAlerts';
 import { loadSpeedPreferences, subscribeSpeedPreferences } from '../services/voice/speedPreferences';
 import { playSpeedWarning, sayPhrases } from '../services/voice/voice';
 import { isVoiceSilent } from '../services/voice/voiceSettings';
+import { sameBy, useNews } from './runtime';
 
 let alerts: SpeedAlerts | null = null;
 
@@ -35,3 +37,16 @@ export function useSpeedAlerts(): SpeedAlertsSnapshot {
   useEffect(() => shared.retain(), [shared]);
   return useSyncExternalStore(shared.subscribe, shared.getSnapshot, shared.getSnapshot);
 }
+
+/** The speed for a screen that may show a camera's own limit beside it, and its warnings. */
+export function useSpeed({ besideCamera }: { besideCamera: boolean }): SpeedReading {
+  const shared = speedAlerts();
+  useEffect(() => shared.retain(), [shared]);
+  const read = () => {
+    const { speed, camera } = shared.getSnapshot();
+    return besideCamera ? speedBesideCard(speed, camera) : speed;
+  };
+  return useNews({ subscribe: shared.subscribe, getSnapshot: read }, isSameReading);
+}
+
+const isSameReading = sameBy(({ speedKph, limitKph, over }: SpeedReading) => [speedKph, limitKph, over]);

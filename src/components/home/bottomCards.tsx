@@ -1,16 +1,18 @@
 import type { ComponentType } from 'react';
-import { usePosition } from '../../providers/position';
-import { useHeldRoute, useRoute } from '../../providers/route';
-import { useNews, useRuntime } from '../../providers/runtime';
+import { useT } from '../../i18n/provider';
+import { useHeldRoute, useRouteActions } from '../../providers/route';
+import { sameBy, useNews, useRuntime } from '../../providers/runtime';
 import { addStopWithUndo, offerRouteUndo } from '../../services/navigation/tripUndo';
 import type { ShownPosition } from '../../services/position/shownPosition';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { Appear } from '../guide/Appear';
 import { HeldRouteCard } from '../hud/HeldRouteCard';
-import { PinCard } from '../hud/PinCard';
-import { AtStopCard, PassedStopCard } from '../hud/StopCards';
+import { PinCard, whereIs } from '../hud/PinCard';
+import { AtStopCard, PassedStopCard, wayToNextTarget } from '../hud/StopCards';
 import type { BottomCard, HomeCards } from './homeCards';
 import { LessonsInvite, TourInvite } from './Invites';
 import type { HomeControls } from './useHome';
+import { useShownRoute } from './useShownRoute';
 
 interface CardProps {
   home: HomeControls;
@@ -52,26 +54,39 @@ function HeldRoute({ home: { placing } }: CardProps) {
   );
 }
 
-const isSameFirstStep = (a: ShownPosition | null, b: ShownPosition | null) =>
-  a?.trust === b?.trust && a?.manual?.confirmedAt === b?.manual?.confirmedAt;
+const isSameFirstStep = sameBy((position: ShownPosition | null) => [
+  position?.trust,
+  position?.manual?.confirmedAt,
+]);
 
 function AtStop() {
-  const { position } = useRuntime();
-  const { route, stopRoute } = useRoute();
-  return (
-    route && <AtStopCard route={route} nowMs={position.getSnapshot()?.timestamp ?? 0} onEnd={stopRoute} />
-  );
+  const words = useT();
+  const { route, nowMs } = useShownRoute((route, nowMs) => [
+    ...[route.stops, route.destination],
+    wayToNextTarget(route, nowMs, words),
+  ]);
+  const { stopRoute } = useRouteActions();
+  return route && <AtStopCard route={route} nowMs={nowMs} onEnd={stopRoute} />;
 }
 
 function PassedStop() {
-  const { route } = useRoute();
+  const route = useNews(useRuntime().routes, isSamePassed);
   return route && <PassedStopCard route={route} />;
 }
 
+const isSamePassed = sameBy((route: RouteSnapshot | null) => [
+  route?.passedStop,
+  route?.stops,
+  route?.destination,
+]);
+
 function Pin({ home: { pin, setPin, placing } }: CardProps) {
-  const { routes } = useRuntime();
-  const { route, startRoute } = useRoute();
-  const position = usePosition();
+  const { routes, position: dot } = useRuntime();
+  const { language } = useT();
+  const { startRoute } = useRouteActions();
+  const route = useNews(routes, isSameRoom);
+  const isSamePlace = sameBy((car: ShownPosition | null) => [pin && whereIs(pin, car, language)]);
+  const position = useNews(dot, isSamePlace);
   if (!pin) return null;
   const { lat, lon } = pin;
   const hasRoom = route?.status === 'active' && route.stops.length < routes.maxStops;
@@ -82,7 +97,7 @@ function Pin({ home: { pin, setPin, placing } }: CardProps) {
       onClose={() => setPin(null)}
       onPlace={() => placing.start(pin)}
       onRoute={name => {
-        offerRouteUndo(routes, route, name ?? null);
+        offerRouteUndo(routes, routes.getSnapshot(), name ?? null);
         startRoute({ lat, lon, name });
         setPin(null);
       }}
@@ -96,6 +111,8 @@ function Pin({ home: { pin, setPin, placing } }: CardProps) {
     />
   );
 }
+
+const isSameRoom = sameBy((route: RouteSnapshot | null) => [route?.status, route?.stops.length]);
 
 function InviteToTour({ home: { tour } }: CardProps) {
   return <TourInvite onStart={() => tour.answerInvite(true)} onDismiss={() => tour.answerInvite(false)} />;

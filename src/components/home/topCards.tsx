@@ -1,14 +1,14 @@
 import type { ComponentType } from 'react';
+import { formatDistance } from '../../i18n/format';
 import { useT } from '../../i18n/provider';
 import { useScreens } from '../../platform/screens';
 import { useAudioOutput } from '../../providers/audioOutput';
 import { usePosition } from '../../providers/position';
-import { useRoute } from '../../providers/route';
-import { useNews, useRuntime } from '../../providers/runtime';
-import { useSpeedAlerts } from '../../providers/speedAlerts';
+import { useRouteActions } from '../../providers/route';
+import { sameBy, useNews, useRuntime } from '../../providers/runtime';
+import { useSpeed, useSpeedAlerts } from '../../providers/speedAlerts';
 import { useTripUndo } from '../../services/navigation/tripUndo';
 import type { ShownPosition } from '../../services/position/shownPosition';
-import { speedBesideCard } from '../../services/voice/cameraWords';
 import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
 import { usePalette } from '../../theme/palette';
 import { Appear } from '../guide/Appear';
@@ -24,13 +24,15 @@ import {
 } from '../hud/PlacingCards';
 import { RegionPrompt } from '../hud/RegionPrompt';
 import { StatusRow } from '../hud/StatusRow';
-import { CardText, OutageCard, SinceTrustedStrip, TrustAlertCard } from '../hud/TrustCards';
+import { CardText, ghostClaim, OutageCard, SinceTrustedStrip, TrustAlertCard } from '../hud/TrustCards';
 import { trustAlertText } from '../hud/trustTexts';
 import { TripUndoCard } from '../hud/UndoStrip';
+import { bannerContent } from '../map/bannerContent';
 import { RouteBanner } from '../map/RouteBanner';
 import { useNavStatus } from '../status/useNavStatus';
 import type { HomeCards, TopCard } from './homeCards';
 import type { HomeControls } from './useHome';
+import { useShownRoute } from './useShownRoute';
 
 /*
  * Each card reads the values that it shows by itself, so that a new position draws those cards alone. Whether a card is
@@ -80,12 +82,10 @@ const CARDS: Record<TopCard, ComponentType<CardProps>> = {
 const MOVES_ITSELF: TopCard[] = ['sinceTrusted', 'region', 'undo'];
 
 function Status({ home, cards: { expandable, expanded } }: CardProps & { cards: HomeCards }) {
-  const nav = useNavStatus();
-  const { speed, camera } = useSpeedAlerts();
   return (
     <StatusRow
-      nav={nav}
-      speed={home.placing.step ? speed : speedBesideCard(speed, camera)}
+      nav={useNavStatus(position => [position && Math.round(position.accuracyM)])}
+      speed={useSpeed({ besideCamera: !home.placing.step })}
       expandable={expandable}
       expanded={expanded}
       onToggle={home.toggleStatus}
@@ -114,23 +114,35 @@ function Outage() {
 }
 
 function TrustAlert({ home }: CardProps) {
-  const { t } = useT();
-  const nav = useNavStatus();
-  const text = trustAlertText(nav, t);
+  const words = useT();
+  const nav = useNavStatus(position => {
+    const ghost = ghostOf(position);
+    return [position && ghost && ghostClaim(position, ghost, words)];
+  });
+  const text = trustAlertText(nav, words.t);
   if (!text) return null;
   return (
     <TrustAlertCard
       nav={nav}
       text={text}
-      ghost={nav.trust === 'UNTRUSTED' ? nav.position?.rawGnss : undefined}
+      ghost={ghostOf(nav.position)}
       showingGhost={home.showsGhost}
       onToggleGhost={home.toggleGhost}
     />
   );
 }
 
+const ghostOf = (position: ShownPosition | null) =>
+  position?.trust === 'UNTRUSTED' ? position.rawGnss : undefined;
+
 function SinceTrusted() {
-  const position = usePosition();
+  const { language } = useT();
+  const isSame = sameBy((position: ShownPosition | null) => {
+    const { trust, manual, simulatedOutage, lastTrustedFixAt, distanceSinceTrustedM = 0 } = position ?? {};
+    const isOld = trust !== 'TRUSTED' && !manual && !simulatedOutage;
+    return [isOld, isOld && lastTrustedFixAt, isOld && formatDistance(distanceSinceTrustedM, language)];
+  });
+  const position = useNews(useRuntime().position, isSame);
   return position && <SinceTrustedStrip position={position} />;
 }
 
@@ -179,8 +191,7 @@ function useManual() {
   return useNews(useRuntime().position, isSameManual)?.manual;
 }
 
-const isSameManual = (a: ShownPosition | null, b: ShownPosition | null) =>
-  a?.manual?.confirmedAt === b?.manual?.confirmedAt;
+const isSameManual = sameBy((position: ShownPosition | null) => [position?.manual?.confirmedAt]);
 
 function OnTheWay() {
   const { onTheWay } = useRuntime();
@@ -189,13 +200,15 @@ function OnTheWay() {
 
 function PoseQuestion({ home: { placing } }: CardProps) {
   const { position } = useRuntime();
-  const question = usePosition()?.poseQuestion;
+  const question = useNews(position, isSameQuestion)?.poseQuestion;
   const answer = (yes: boolean) => {
     position.answerPose(yes);
     if (!yes) placing.start();
   };
   return question && <PoseQuestionCard distanceM={question.distanceM} onAnswer={answer} />;
 }
+
+const isSameQuestion = sameBy((position: ShownPosition | null) => [position?.poseQuestion?.distanceM]);
 
 function Protocol() {
   const { t } = useT();
@@ -204,8 +217,12 @@ function Protocol() {
 }
 
 function Banner() {
-  const { position } = useRuntime();
-  const { route, stopRoute } = useRoute();
+  const words = useT();
+  const { route, nowMs } = useShownRoute((route, nowMs) => [
+    ...[route.status, route.replanning, route.findingAlternatives],
+    bannerContent(route, nowMs, words),
+  ]);
+  const { stopRoute } = useRouteActions();
   const [isMuted, toggle] = useVoiceMuted();
   const hasVolume = useVoiceVolume() > 0;
   const { offPhone } = useAudioOutput(route?.status === 'active');
@@ -213,7 +230,7 @@ function Banner() {
     route && (
       <RouteBanner
         route={route}
-        nowMs={position.getSnapshot()?.timestamp ?? 0}
+        nowMs={nowMs}
         onStop={stopRoute}
         muted={isMuted}
         onToggleVoice={hasVolume ? toggle : undefined}

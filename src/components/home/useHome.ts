@@ -1,10 +1,9 @@
 import { useState } from 'react';
 import { useHasScreen, useScreens } from '../../platform/screens';
-import { useNews, useRuntime } from '../../providers/runtime';
+import { sameBy, useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import type { TripState } from '../../triplog/tripDetector';
-import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import { openLessons } from '../guide/lessonProgress';
 import type { DroppedPin } from '../hud/pinName';
 import { type CameraModeControl, useCameraMode } from '../map/camera/useCameraMode';
@@ -31,8 +30,8 @@ export interface HomeControls {
 }
 
 export function useHome(): { cards: HomeCards; home: HomeControls } {
-  const { position, recorder } = useRuntime();
-  const trip = useNews(recorder, isSameTrip).state;
+  const { position } = useRuntime();
+  const trip = useRecorderValue(({ state }) => state);
   const screens = useScreens();
   const [pin, setPin] = useState<DroppedPin | null>(null);
   const [isStatusOpen, setStatusOpen] = useState(false);
@@ -94,9 +93,10 @@ function useDriveCamera(trip: TripState): CameraModeControl {
   });
 }
 
-const isSameTrip = (a: RecorderSnapshot, b: RecorderSnapshot) => a.state === b.state;
+const isSameMovement = sameBy((position: ShownPosition | null) => [isMoving(position)]);
 
-const isSameMovement = (a: ShownPosition | null, b: ShownPosition | null) => isMoving(a) === isMoving(b);
-
-const isSameWay = (a: RouteSnapshot | null, b: RouteSnapshot | null) =>
-  a?.destination === b?.destination && a?.plan === b?.plan && a?.alternatives === b?.alternatives;
+const isSameWay = sameBy((route: RouteSnapshot | null) => [
+  route?.destination,
+  route?.plan,
+  route?.alternatives,
+]);

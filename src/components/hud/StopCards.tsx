@@ -5,6 +5,7 @@ import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { formatArrival, formatDurationS } from '../../services/voice/maneuverTexts';
 import { usePalette } from '../../theme/palette';
+import type { Words } from '../map/bannerContent';
 import { CATEGORY_ICON } from '../route/placeTexts';
 import { CardActions, CardLine, HudCard, PillButton } from './HudKit';
 
@@ -21,14 +22,6 @@ export function AtStopCard({ route, nowMs, onEnd }: AtStopCardProps) {
   const { t, language } = useT();
   const { ok } = usePalette();
   const { routes } = useRuntime();
-  const { metres, seconds } = toNextTarget(route);
-  // The position of a standing car may be old, and an arrival in the past helps nobody.
-  const arrival = formatArrival(seconds, Math.max(nowMs, Date.now()));
-  const way = [
-    formatDistance(metres, language),
-    formatDurationS(seconds, t),
-    fill(t('arriveAt'), { time: arrival }),
-  ];
   return (
     <HudCard
       icon="flag"
@@ -36,7 +29,7 @@ export function AtStopCard({ route, nowMs, onEnd }: AtStopCardProps) {
       title={`${t('stopNext')}: ${nextTargetName(route, t)}`}
       lines={
         <>
-          <CardLine>{way.join(' · ')}</CardLine>
+          <CardLine>{wayToNextTarget(route, nowMs, { t, language })}</CardLine>
           <CardLine color={ok.c}>{t('stopGoOnSoon')}</CardLine>
         </>
       }
@@ -47,6 +40,21 @@ export function AtStopCard({ route, nowMs, onEnd }: AtStopCardProps) {
       </CardActions>
     </HudCard>
   );
+}
+
+/** How far, how long, and when. */
+export function wayToNextTarget(
+  { guidance }: Pick<RouteSnapshot, 'guidance'>,
+  nowMs: number,
+  { t, language }: Words,
+): string {
+  const isStop = guidance?.nextStop != null;
+  const metres = (isStop ? guidance.toStopM : guidance?.remainingM) ?? 0;
+  const seconds = (isStop ? guidance.toStopS : guidance?.remainingS) ?? 0;
+  // The position of a standing car may be old, and an arrival in the past helps nobody.
+  const time = formatArrival(seconds, Math.max(nowMs, Date.now()));
+  const arrival = fill(t('arriveAt'), { time });
+  return [formatDistance(metres, language), formatDurationS(seconds, t), arrival].join(' · ');
 }
 
 /** The driver went past a stop: perhaps on purpose, perhaps not. */
@@ -87,12 +95,4 @@ function returnText(backDeltaS: number | undefined, t: Translate): string {
 
 function nextTargetName({ stops, destination }: RouteSnapshot, t: Translate): string {
   return (stops[0] ?? destination).name || t('droppedPin');
-}
-
-function toNextTarget({ guidance }: RouteSnapshot): { metres: number; seconds: number } {
-  if (!guidance) return { metres: 0, seconds: 0 };
-  const { nextStop, toStopM, toStopS, remainingM, remainingS } = guidance;
-  return nextStop === null
-    ? { metres: remainingM, seconds: remainingS }
-    : { metres: toStopM, seconds: toStopS };
 }

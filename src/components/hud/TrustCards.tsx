@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { cardinal, formatDistance, toDegrees } from '../../i18n/format';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
+import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';
 import type { RawFix, ShownPosition, SimulatedOutageInfo } from '../../services/position/shownPosition';
 import { GlassFill } from '../../theme/blur';
@@ -10,6 +11,7 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
 import { Appear } from '../guide/Appear';
+import type { Words } from '../map/bannerContent';
 import type { NavStatus } from '../status/navStatus';
 import { CardButton, CardLine, HudCard, hud, usePanelStyle } from './HudKit';
 import { formatAge, formatDuration } from './trustTexts';
@@ -33,22 +35,25 @@ export interface TrustAlertCardProps {
 export function TrustAlertCard({ nav, text, ghost, showingGhost, onToggleGhost }: TrustAlertCardProps) {
   const { t, language } = useT();
   const { icon, color, position } = nav;
-  const claim = (from: ShownPosition, to: RawFix) =>
-    fill(t('ghostClaim'), {
-      d: formatDistance(haversineM(from, to), language),
-      dir: cardinal(toDegrees(bearingRad(from, to)), language),
-    });
   return (
     <HudCard icon={icon} tone={color} lines={<CardText>{text}</CardText>}>
       {ghost && position ? (
         <CardButton
           label={t(showingGhost ? 'backToMe' : 'showGhost')}
-          sub={claim(position, ghost)}
+          sub={ghostClaim(position, ghost, { t, language })}
           onPress={onToggleGhost}
         />
       ) : null}
     </HudCard>
   );
+}
+
+/** How far off the refused satellites put the car, and where. */
+export function ghostClaim(from: LatLon, to: LatLon, { t, language }: Words): string {
+  return fill(t('ghostClaim'), {
+    d: formatDistance(haversineM(from, to), language),
+    dir: cardinal(toDegrees(bearingRad(from, to)), language),
+  });
 }
 
 /** The text of a card that explains something, and has no title. */

@@ -8,8 +8,8 @@ import { useScreenStyle } from '../../config/screenStyle';
 import type { LatLon } from '../../nav/geo/frame';
 import { useColorScheme } from '../../platform/display';
 import { MapCamera, type MapPress, type MapRegion, MapView, type MapViewHandle } from '../../platform/map';
-import { useParkedCar, usePosition } from '../../providers/position';
-import { useDevSettings, useRouteSnapshot, useRuntime } from '../../providers/runtime';
+import { useParkedCar } from '../../providers/position';
+import { useNews, useRuntime } from '../../providers/runtime';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import { activeCameras, activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
 import { ANDROID_BLURS } from '../../theme/blur';
@@ -18,15 +18,11 @@ import { useFedPuck, usePuckSource } from './appPuck';
 import type { CameraMode } from './camera/cameraMode';
 import { type MapControl, useMapControl } from './camera/mapControl';
 import { useMapCamera } from './camera/useMapCamera';
-import { CameraLayers } from './layers/CameraLayers';
-import { DebugLayers } from './layers/DebugLayers';
+import { DrivenCameras, DrivenDebug, DrivenGhost, DrivenPuck, DrivenRoute } from './layers/DrivenLayers';
 import { EntranceLayers } from './layers/EntranceLayers';
-import { GhostLayers } from './layers/GhostLayers';
 import { MarkLayers } from './layers/MarkLayers';
 import { NearLayers } from './layers/NearLayers';
 import { ParkedCarLayers } from './layers/ParkedCarLayers';
-import { PuckLayers } from './layers/PuckLayers';
-import { RouteLayers } from './layers/RouteLayers';
 import { MapCredit, type MapCreditProps } from './MapCredit';
 import './mapLog';
 import { alternativeAt, type MapPick, pickAt } from './mapPresses';
@@ -137,9 +133,6 @@ function DrivenMap({
   const palette = Colors[scheme];
   const { installed } = useMapPacks();
   const runtime = useRuntime();
-  const position = usePosition();
-  const route = useRouteSnapshot();
-  const overlay = useDevSettings().showParticles ? runtime.position.getMapMatchOverlay() : null;
 
   const map = useRef<MapViewHandle>(null);
   const [loaded, setLoaded] = useState(false);
@@ -150,21 +143,16 @@ function DrivenMap({
   const [area, setArea] = useState<Box | null>(null);
 
   const { cameraRef, director, native } = useMapCamera({
-    ...{ mapReady, mapSize, insets, headingUpDotAt, mode, headingUpRad, position, route, ghostView },
+    ...{ mapReady, mapSize, insets, headingUpDotAt, mode, headingUpRad, ghostView },
     ...{ placing, placeFrom, overview, framePadding, onCenter, onUserInteraction, logCamera },
     zoomOffset: followZoomShift - (carScale ? Math.log2(carScale) : 0),
   });
   usePuckSource(map, { loaded, scheme, anchor: native.anchor, onSet: setMapReady });
 
   const car = useShownCar(placedMark);
-  const isDotOnCar = useRef(false);
-  isDotOnCar.current =
-    car !== null &&
-    position !== null &&
-    dotOnCar(position, car, { zoom, standingMps: STANDING_MPS, wasOn: isDotOnCar.current });
-  useFedPuck(map, { ready: mapReady, always: onOwnScreen, hidden: isDotOnCar.current, compass });
+  useFedPuck(map, { ready: mapReady, always: onOwnScreen, hidden: useDotOnCar(car, zoom), compass });
 
-  const near = useNearPoint(mode === 'follow-heading' ? position : null);
+  const near = useNearPoint(mode === 'follow-heading');
   const houses = useMemo(() => nearHouses(activeSearchIndex(installed), near), [installed, near]);
   const entrances = useMemo(() => entranceFeatures(activeSearchIndex(installed), area), [installed, area]);
   const cameras = useMemo(() => activeCameras(installed)?.index.cameras ?? null, [installed]);
@@ -239,8 +227,8 @@ function DrivenMap({
         />
         <EntranceLayers entrances={entrances} near={near} />
         {loaded ? <NearLayers style={style} near={near} houses={houses} pois={!carScale} /> : null}
-        <RouteLayers route={route} palette={palette} speedMps={position?.speedMps} onChoose={choose} />
-        <CameraLayers cameras={cameras} aheadId={position?.cameraAhead?.id} />
+        <DrivenRoute palette={palette} onChoose={choose} />
+        <DrivenCameras cameras={cameras} />
         <ParkedCarLayers car={car} scheme={scheme} zoom={zoom} />
         <MarkLayers
           pin={pin}
@@ -248,9 +236,9 @@ function DrivenMap({
           palette={palette}
           scheme={scheme}
         />
-        <GhostLayers position={position} palette={palette} />
-        <DebugLayers position={position} overlay={overlay} palette={palette} />
-        <PuckLayers position={position} palette={palette} />
+        <DrivenGhost palette={palette} />
+        <DrivenDebug palette={palette} />
+        <DrivenPuck palette={palette} />
       </MapView>
       {creditAt ? <MapCredit at={creditAt} scheme={scheme} start={loaded} /> : null}
     </>
@@ -267,9 +255,26 @@ function useShownCar(placedMark: PlacedMark | null): CarPose | null {
   return placed ?? parked;
 }
 
+/** Whether the dot would hide the standing car. */
+function useDotOnCar(car: CarPose | null, zoom: number): boolean {
+  const { subscribe, getSnapshot } = useRuntime().position;
+  const wasOn = useRef(false);
+  const look = () => {
+    const position = getSnapshot();
+    const before = { zoom, standingMps: STANDING_MPS, wasOn: wasOn.current };
+    wasOn.current = car !== null && position !== null && dotOnCar(position, car, before);
+    return wasOn.current;
+  };
+  return useNews({ subscribe, getSnapshot: look }, Object.is);
+}
+
 /** Where labels are narrowed to; the same object for as long as the car is near it. */
-function useNearPoint(position: LatLon | null): LatLon | null {
+function useNearPoint(isNarrowed: boolean): LatLon | null {
+  const { subscribe, getSnapshot } = useRuntime().position;
   const near = useRef<LatLon | null>(null);
-  near.current = nearPoint(near.current, position);
-  return near.current;
+  const look = () => {
+    near.current = nearPoint(near.current, isNarrowed ? getSnapshot() : null);
+    return near.current;
+  };
+  return useNews({ subscribe, getSnapshot: look }, Object.is);
 }

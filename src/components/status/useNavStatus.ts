@@ -1,16 +1,23 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useT } from '../../i18n/provider';
-import { usePosition } from '../../providers/position';
-import { useVehicleLinkValue } from '../../providers/runtime';
+import { sameBy, useNews, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import { type AdapterStatus, adapterStatusOf } from '../../services/navigation/adapterStatus';
+import type { ShownPosition } from '../../services/position/shownPosition';
 import { usePalette } from '../../theme/palette';
 import { type LinkBadge, linkBadgeOf, type NavStatus, navStatusFrom } from './navStatus';
 
 /** After so long a search for the car is no good sign any more. */
 export const BADGE_BUSY_MAX_MS = 25_000;
 
-export function useNavStatus(): NavStatus {
-  const position = usePosition();
+/** Its words and colours are always those of the moment; its position is as new as what is `shown` of it. */
+export function useNavStatus(
+  shown: (position: ShownPosition | null) => readonly unknown[] = () => [],
+): NavStatus {
+  const isSame = sameBy((position: ShownPosition | null) => [
+    ...[position === null, position?.trust, position?.source, position?.speedMps === undefined],
+    ...shown(position),
+  ]);
+  const position = useNews(useRuntime().position, isSame);
   const adapter = useAdapterStatus();
   const protocolSearch = useVehicleLinkValue(link => link.protocolSearch);
   const palette = usePalette();

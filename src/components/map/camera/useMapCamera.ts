@@ -3,9 +3,9 @@ import type { Insets } from '../../../config/mapPuck';
 import type { LatLon } from '../../../nav/geo/frame';
 import { useWindow } from '../../../platform/display';
 import type { MapCameraHandle } from '../../../platform/map';
+import { useNews, useRuntime } from '../../../providers/runtime';
 import { refusedFix } from '../../../services/position/refusedFix';
 import type { ShownPosition } from '../../../services/position/shownPosition';
-import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import { isMoving, mapBearingDeg } from '../orientation/headingUp';
 import type { PlacingStep } from '../placing';
 import { CameraDirector } from './cameraDirector';
@@ -24,8 +24,6 @@ export interface MapCameraInput {
   headingUpDotAt: number;
   mode: CameraMode;
   headingUpRad: number | null;
-  position: ShownPosition | null;
-  route: RouteSnapshot | null;
   ghostView: boolean;
   placing: PlacingStep;
   placeFrom: LatLon | null;
@@ -45,7 +43,8 @@ export interface MapCameraControl {
 
 /** Turns what the screen wants to see into what the map view is told. */
 export function useMapCamera(input: MapCameraInput): MapCameraControl {
-  const { mapReady, mapSize, mode, zoomOffset, headingUpRad, position, ghostView } = input;
+  const { mapReady, mapSize, mode, zoomOffset, headingUpRad, ghostView } = input;
+  const { position: dot, routes } = useRuntime();
   const cameraRef = useRef<MapCameraHandle>(null);
   const [director] = useState(() => new CameraDirector(() => cameraRef.current));
   const window = useWindow();
@@ -54,19 +53,22 @@ export function useMapCamera(input: MapCameraInput): MapCameraControl {
     height: mapSize.height > 0 ? mapSize.height : window.height,
   };
   const hasMoved = useRef(false);
+  const position = useNews(dot, (a, b) => isSameView(a, b, hasMoved.current));
   hasMoved.current ||= isMoving(position);
 
   const shown = shownMode(mode, { headingUpRad, isMoving: isMoving(position) });
   const native = nativeCamera({
     ...input,
-    ...{ mode: mapReady && !ghostView ? shown : 'free', hasMoved: hasMoved.current, view, window },
+    ...{ mode: mapReady && !ghostView ? shown : 'free', hasMoved: hasMoved.current, position, view, window },
   });
 
   // Children's effects run first: the map view has stopped following when the camera gets another move.
   useEffect(() => {
+    const now = dot.getSnapshot();
     director.update({
       ...input,
-      ...{ shownMode: shown, modeCamera: modeCamera(shown, zoomOffset), ghost: refusedFix(position), view },
+      ...{ shownMode: shown, modeCamera: modeCamera(shown, zoomOffset), view },
+      ...{ position: now, ghost: refusedFix(now), route: routes.getSnapshot() },
       askedBearing:
         shown !== 'follow-heading' ? 0 : headingUpRad === null ? null : mapBearingDeg(headingUpRad),
       log: input.logCamera,
@@ -78,4 +80,14 @@ export function useMapCamera(input: MapCameraInput): MapCameraControl {
   const { x, y } = anchor;
   const steadyAnchor = useMemo(() => ({ x, y }), [x, y]);
   return { cameraRef, director, native: { anchor: steadyAnchor, follow } };
+}
+
+/** The map view goes along with the puck by itself; before the first drive the uncertainty tells how near it looks. */
+function isSameView(a: ShownPosition | null, b: ShownPosition | null, hasMoved: boolean): boolean {
+  return (
+    !a === !b &&
+    isMoving(a) === isMoving(b) &&
+    !refusedFix(a) === !refusedFix(b) &&
+    (hasMoved || a?.accuracyM === b?.accuracyM)
+  );
 }

@@ -1,5 +1,6 @@
 import { useRef } from 'react';
-import { compassAngle } from '../../../nav/geo/angle';
+import { compassAngle, wrapAngle } from '../../../nav/geo/angle';
+import { useNews, useRuntime } from '../../../providers/runtime';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { CompassHeading } from './compassHeading';
 
@@ -39,11 +40,30 @@ export function holdHeading(position: ShownPosition | null, held: number | null)
   return travelHeadingRad(position) ?? (isMoving(position) ? null : held);
 }
 
-/** The direction that a map turned to the way of travel should have at its top. */
-export function useHeadingUp(position: ShownPosition | null, compass: CompassHeading | null): number | null {
+/**
+ * The direction that a map turned to the way of travel should have at its top, to a few degrees: the map itself turns
+ * with its puck, and each new number draws the whole screen.
+ */
+export function useHeadingUp(compass: CompassHeading | null): number | null {
+  const { subscribe, getSnapshot } = useRuntime().position;
   const held = useRef<number | null>(null);
-  held.current = holdHeading(position, held.current);
-  return headingUpRad(position, compass, held.current);
+  const read = () => {
+    const position = getSnapshot();
+    held.current = holdHeading(position, held.current);
+    return headingUpRad(position, compass, held.current);
+  };
+  return useNews({ subscribe, getSnapshot: read }, isAboutSame);
+}
+
+const NEWS_RAD = Math.PI / 36;
+
+const isAboutSame = (a: number | null, b: number | null) =>
+  a === null || b === null ? a === b : Math.abs(wrapAngle(a - b)) < NEWS_RAD;
+
+/** Whether the car drives. */
+export function useMoving(): boolean {
+  const { subscribe, getSnapshot } = useRuntime().position;
+  return useNews({ subscribe, getSnapshot: () => isMoving(getSnapshot()) }, Object.is);
 }
 
 export function mapBearingDeg(rad: number): number {

@@ -1,0 +1,65 @@
+import { sameBy, useNews, useRuntime } from '../../../providers/runtime';
+import { refusedFix } from '../../../services/position/refusedFix';
+import type { ShownPosition } from '../../../services/position/shownPosition';
+import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
+import { CameraLayers, type CameraLayersProps } from './CameraLayers';
+import { DebugLayers, type DebugLayersProps } from './DebugLayers';
+import { GhostLayers, type GhostLayersProps } from './GhostLayers';
+import { PuckLayers, type PuckLayersProps } from './PuckLayers';
+import { RouteLayers, type RouteLayersProps } from './RouteLayers';
+
+/*
+ * What a drive changes on the map. Each of these looks at the position or the route by itself, and is drawn only for
+ * news that it shows: there are ten positions a second.
+ */
+
+export function DrivenRoute(props: Pick<RouteLayersProps, 'palette' | 'onChoose'>) {
+  const { routes, position } = useRuntime();
+  const route = useNews(routes, isSameLine);
+  return <RouteLayers route={route} speedMps={position.getSnapshot()?.speedMps} {...props} />;
+}
+
+const isSameLine = sameBy((route: RouteSnapshot | null) => {
+  const { plan, destination, stops, passedStop, alternatives, replanning, guidance } = route ?? {};
+  const { state, passedIndex, nextIndex, progressAt } = guidance ?? {};
+  return [
+    ...[plan, destination, stops, passedStop?.stop, alternatives, replanning],
+    ...[state, passedIndex, nextIndex, progressAt?.lat, progressAt?.lon],
+  ];
+});
+
+export function DrivenCameras(props: Pick<CameraLayersProps, 'cameras'>) {
+  const position = useNews(useRuntime().position, isSameCamera);
+  return <CameraLayers aheadId={position?.cameraAhead?.id} {...props} />;
+}
+
+const isSameCamera = sameBy((position: ShownPosition | null) => [position?.cameraAhead?.id]);
+
+export function DrivenGhost(props: Pick<GhostLayersProps, 'palette'>) {
+  return <GhostLayers position={useNews(useRuntime().position, isSameGhost)} {...props} />;
+}
+
+const isSameGhost = sameBy((position: ShownPosition | null) => {
+  const fix = refusedFix(position);
+  return [fix?.lat, fix?.lon];
+});
+
+export function DrivenPuck(props: Pick<PuckLayersProps, 'palette'>) {
+  return <PuckLayers position={useNews(useRuntime().position, isSameChoice)} {...props} />;
+}
+
+const isSameChoice = sameBy((position: ShownPosition | null) => [position?.alternatives]);
+
+export function DrivenDebug(props: Pick<DebugLayersProps, 'palette'>) {
+  const { position, getDevSettings, subscribeDevSettings } = useRuntime();
+  const settings = { subscribe: subscribeDevSettings, getSnapshot: () => getDevSettings().showParticles };
+  const showsParticles = useNews(settings, Object.is);
+  const shown = useNews(position, showsParticles ? Object.is : isSameOutage);
+  const overlay = showsParticles ? position.getMapMatchOverlay() : null;
+  return <DebugLayers position={shown} overlay={overlay} {...props} />;
+}
+
+const isSameOutage = sameBy((position: ShownPosition | null) => {
+  const { gnss, emulated } = position?.simulatedOutage ?? {};
+  return [gnss?.lat, gnss?.lon, emulated];
+});
