@@ -2,6 +2,7 @@ import { type ReactNode, type Ref, useState } from 'react';
 import { type LayoutChangeEvent, ScrollView, StyleSheet, View } from 'react-native';
 import { useInsets, useWindow } from '../../platform/display';
 import { PanelMaxWidth } from '../../theme/measures';
+import { CardRoom } from '../hud/HudKit';
 
 /** Points, and the share of a wide window that each stack takes. */
 export const OVERLAY = { top: 2, bottom: 8, side: 14, topGap: 10, bottomGap: 12, besideShare: 0.38 };
@@ -15,10 +16,14 @@ interface HomeOverlayProps {
   controls: ReactNode;
   topRef?: Ref<View>;
   onTopLayout?(event: LayoutChangeEvent): void;
+  onBottomLayout?(event: LayoutChangeEvent): void;
 }
 
+/** So much of the top stack stays whatever stands below it: the status. */
+const TOP_MIN_HEIGHT = 64;
+
 /** Two stacks of cards over the map: above and below the road ahead, or left and right of it in a wide window. */
-export function HomeOverlay({ top, middle, bottom, controls, topRef, onTopLayout }: HomeOverlayProps) {
+export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts }: HomeOverlayProps) {
   const { width, height } = useWindow();
   const insets = useInsets();
   const isWide = width > height;
@@ -28,18 +33,38 @@ export function HomeOverlay({ top, middle, bottom, controls, topRef, onTopLayout
     paddingLeft: insets.left + OVERLAY.side,
     paddingRight: insets.right + OVERLAY.side,
   };
+  const [controlsHeight, setControlsHeight] = useState(0);
+  const above = edges.paddingTop + (isWide ? 0 : TOP_MIN_HEIGHT + OVERLAY.bottomGap);
+  const room = height - above - OVERLAY.bottomGap - controlsHeight - edges.paddingBottom;
   return (
     <View style={[styles.overlay, isWide && styles.wide, edges]}>
-      <View ref={topRef} onLayout={onTopLayout} style={[styles.stack, styles.top, isWide && styles.beside]}>
+      <View
+        ref={topRef}
+        onLayout={layouts.onTopLayout}
+        style={[styles.stack, styles.top, isWide && styles.beside]}
+      >
         <Cards gap={OVERLAY.topGap}>
           {top}
           {isWide ? middle : null}
         </Cards>
       </View>
       {isWide ? null : middle}
-      <View style={[styles.stack, { gap: OVERLAY.bottomGap }, isWide && [styles.beside, styles.low]]}>
-        <Cards gap={OVERLAY.bottomGap}>{bottom}</Cards>
-        <View style={[styles.controls, isWide && styles.inRow]}>{controls}</View>
+      <View
+        onLayout={layouts.onBottomLayout}
+        style={[styles.stack, { gap: OVERLAY.bottomGap }, isWide && [styles.beside, styles.low]]}
+      >
+        <CardRoom value={room}>
+          <Cards gap={OVERLAY.bottomGap}>{bottom}</Cards>
+        </CardRoom>
+        <View
+          onLayout={({ nativeEvent: { layout } }) => {
+            // A covered screen has no height.
+            if (layout.height > 0) setControlsHeight(layout.height);
+          }}
+          style={[styles.controls, isWide && styles.inRow]}
+        >
+          {controls}
+        </View>
       </View>
     </View>
   );
@@ -77,7 +102,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'box-none',
   },
   // What the driver has opened below is what matters now: the upper cards make room first, but for the status.
-  top: { flexShrink: 1000, minHeight: 64 },
+  top: { flexShrink: 1000, minHeight: TOP_MIN_HEIGHT },
   beside: {
     alignSelf: 'flex-start',
     flexShrink: 0,
@@ -85,9 +110,16 @@ const styles = StyleSheet.create({
     maxHeight: '100%',
   },
   low: { alignSelf: 'flex-end' },
-  scroll: { position: 'static', transform: [], flexGrow: 0, pointerEvents: 'box-none' },
+  // As wide as the screen: shadows are cut off where it ends.
+  scroll: {
+    position: 'static',
+    transform: [],
+    flexGrow: 0,
+    marginHorizontal: -OVERLAY.side,
+    pointerEvents: 'box-none',
+  },
   unclipped: { overflow: 'visible', ...{ overflowX: 'visible', overflowY: 'visible' } },
-  cards: { position: 'static', pointerEvents: 'box-none' },
+  cards: { position: 'static', paddingHorizontal: OVERLAY.side, pointerEvents: 'box-none' },
   controls: { gap: OVERLAY.bottomGap, pointerEvents: 'box-none' },
   inRow: { flexDirection: 'row', alignItems: 'center' },
 });

@@ -1,7 +1,8 @@
 import { createRef, useEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useHasUsableMap } from '../../config/packStyle';
 import { keepAwake } from '../../platform/awake';
+import { useInsets } from '../../platform/display';
 import { useFocused, useHasScreen } from '../../platform/screens';
 import { BlurScope, BlurTarget } from '../../theme/blur';
 import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
@@ -15,8 +16,9 @@ import { UpdatePrompts } from '../hud/UpdatePrompts';
 import { useFirmwareNotice } from '../hud/useFirmwareNotice';
 import { BottomCards } from './bottomCards';
 import { DriveTalk } from './DriveTalk';
+import { NO_STACKS, type Stacks } from './dotInsets';
 import { HomeMap } from './HomeMap';
-import { HomeOverlay } from './HomeOverlay';
+import { HomeOverlay, OVERLAY } from './HomeOverlay';
 import { MapTour } from './MapTour';
 import { MiddleCard, TopCards } from './topCards';
 import { useFirstQuestions } from './useFirstQuestions';
@@ -32,6 +34,7 @@ export function HomeScreen() {
   const { camera, placing, tour, isRecording } = home;
   const isFocused = useFocused();
   const [barHeight, setBarHeight] = useState(BAR_HEIGHT);
+  const { stacks, noteHeight } = useStacks(cards.bottom.length > 0);
   const [targets] = useState(() => ({
     status: createRef<View>(),
     follow: createRef<View>(),
@@ -45,7 +48,7 @@ export function HomeScreen() {
         <BlurTarget>
           {useMapOpened(isFocused) ? (
             <HomeMap
-              {...{ camera, placing, barHeight }}
+              {...{ camera, placing, barHeight, stacks }}
               pin={home.pin}
               onPin={home.dropPin}
               showsGhost={cards.showsGhost}
@@ -56,7 +59,11 @@ export function HomeScreen() {
         <FontScaleLimit max={MAP_MAX_FONT_SCALE}>
           <HomeOverlay
             topRef={targets.status}
-            onTopLayout={tour.noteLayout}
+            onTopLayout={event => {
+              tour.noteLayout();
+              noteHeight('top', event);
+            }}
+            onBottomLayout={event => noteHeight('bottom', event)}
             top={<TopCards cards={cards} home={home} />}
             middle={<MiddleCard name={cards.middle} />}
             bottom={<BottomCards cards={cards} home={home} />}
@@ -99,6 +106,21 @@ export function HomeScreen() {
       </View>
     </BlurScope>
   );
+}
+
+/** How far the two stacks of cards reach over the map. */
+function useStacks(hasBottomCards: boolean) {
+  const insets = useInsets();
+  const [heights, setHeights] = useState(NO_STACKS);
+  const noteHeight = (stack: keyof Stacks, { nativeEvent: { layout } }: LayoutChangeEvent) => {
+    // A covered screen has no height.
+    if (layout.height > 0) setHeights(before => ({ ...before, [stack]: layout.height }));
+  };
+  const stacks: Stacks = {
+    top: insets.top + OVERLAY.top + heights.top,
+    bottom: hasBottomCards ? heights.bottom + OVERLAY.bottom + insets.bottom : 0,
+  };
+  return { stacks, noteHeight };
 }
 
 /** A map that is begun on a covered screen, where it has no size, could not show its region whole. */

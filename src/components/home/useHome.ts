@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useHasScreen, useScreens } from '../../platform/screens';
 import { sameBy, useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import type { ShownPosition } from '../../services/position/shownPosition';
@@ -58,6 +58,15 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
     isTourOffered: tour.isOffered,
     isLessonsInviteDue: tour.isLessonsInviteDue && hasLessons,
   });
+
+  // Both questions are about the dot, which the driver may have left far off.
+  const isDotAsked = cards.top.includes('poseQuestion') || cards.top.includes('manualQuestion');
+  const showDot = useEffectEvent(() => {
+    if (camera.cameraMode === 'free') setCameraMode('follow');
+  });
+  useEffect(() => {
+    if (isDotAsked) showDot();
+  }, [isDotAsked]);
 
   const { showsGhost } = cards;
   const home: HomeControls = {

@@ -1,5 +1,5 @@
-import { type ReactNode, useMemo } from 'react';
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { createContext, type ReactNode, use, useMemo } from 'react';
+import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { IconName } from '../../platform/icon';
 import { GlassFill } from '../../theme/blur';
@@ -25,6 +25,9 @@ export function usePanelStyle(): StyleProp<ViewStyle> {
   return useMemo(() => [hud.panel, { boxShadow: shadow }], [shadow]);
 }
 
+/** The height that one card may take, in points; null where each is as high as it needs to be. */
+export const CardRoom = createContext<number | null>(null);
+
 export interface HudCardProps {
   icon: IconName;
   tone: CardTone;
@@ -38,19 +41,23 @@ export interface HudCardProps {
 }
 
 export function HudCard({ icon, tone, title, lines, onClose, children, style }: HudCardProps) {
-  return (
-    <View style={[usePanelStyle(), hud.card, style]}>
-      <GlassFill radius={Radius.rL} />
-      <View style={hud.row}>
-        <View style={[hud.icon, { backgroundColor: tone.a }]}>
-          <Icon name={icon} size={20} color={tone.c} />
-        </View>
-        <View style={hud.text}>
-          {title ? <T w="semibold">{title}</T> : null}
-          {lines}
-        </View>
-        {onClose ? <CloseButton onPress={onClose} /> : null}
+  const maxHeight = use(CardRoom);
+  const content = (
+    <View style={hud.row}>
+      <View style={[hud.icon, { backgroundColor: tone.a }]}>
+        <Icon name={icon} size={20} color={tone.c} />
       </View>
+      <View style={hud.text}>
+        {title ? <T w="semibold">{title}</T> : null}
+        {lines}
+      </View>
+      {onClose ? <CloseButton onPress={onClose} /> : null}
+    </View>
+  );
+  return (
+    <View style={[usePanelStyle(), hud.card, maxHeight !== null && { maxHeight }, style]}>
+      <GlassFill radius={Radius.rL} />
+      {maxHeight === null ? content : <ScrollView style={hud.scroll}>{content}</ScrollView>}
       {children}
     </View>
   );
@@ -196,6 +203,8 @@ export const hud = StyleSheet.create({
   fill: { ...StyleSheet.absoluteFill, zIndex: -1, borderRadius: Radius.pill },
   fitBox: { flexShrink: 1 },
   card: { gap: 12, padding: 16, borderRadius: Radius.rL },
+  // A long text moves under the finger; what the driver can do about it stays in reach.
+  scroll: { flexGrow: 0, flexShrink: 1 },
   row: { flexDirection: 'row', alignItems: 'flex-start', gap: 12 },
   icon: { ...centred, width: 40, height: 40, borderRadius: 20 },
   text: { flex: 1, gap: 2, minHeight: 40, justifyContent: 'center' },
