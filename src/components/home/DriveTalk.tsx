@@ -15,10 +15,13 @@ export function DriveTalk({ offersPlacing }: { offersPlacing: boolean }) {
   useVoiceGuidance(route, dot?.speedMps, muted);
   usePlaceReminder({ offered: offersPlacing, muted, dot });
 
-  const hasRoute = route !== null;
+  const destination = route?.destination;
   useEffect(() => {
-    // Its stop went with the route; on the next one the offer would mean nothing.
-    if (!hasRoute && tripUndo.getSnapshot()?.kind === 'stop') tripUndo.clear();
-  }, [hasRoute]);
+    if (!destination) return;
+    return () => {
+      // Its stop went with the route; on the next one the offer would mean nothing.
+      if (tripUndo.getSnapshot()?.kind === 'stop') tripUndo.clear();
+    };
+  }, [destination]);
   return null;
 }
