@@ -153,6 +153,7 @@ interface StepCardProps extends Pick<MapTourProps, 'step' | 'onStep' | 'onClose'
 function StepCard({ content, step, total, isDone, place, onStep, onClose }: StepCardProps) {
   const { t } = useT();
   const { groupBg, accent, text2, ok } = usePalette();
+  const texts = useRef<ScrollView>(null);
   const isLast = step >= total - 1;
   return (
     <View style={[styles.card, place, { backgroundColor: groupBg }]}>
@@ -166,7 +167,13 @@ function StepCard({ content, step, total, isDone, place, onStep, onClose }: Step
           </T>
         </PressableFeedback>
       </View>
-      <ScrollView style={styles.scroll} contentContainerStyle={styles.texts}>
+      <ScrollView
+        ref={texts}
+        // The praise comes last.
+        onContentSizeChange={() => isDone && texts.current?.scrollToEnd()}
+        style={styles.scroll}
+        contentContainerStyle={styles.texts}
+      >
         <T w="semibold" size={18} style={styles.title}>
           {t(content.title)}
         </T>

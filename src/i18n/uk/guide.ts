@@ -17,7 +17,7 @@ export const guideUk = {
   tourInviteTitle: 'Уперше тут? Екскурсія на хвилину',
   tourInviteBody: 'Шість речей на цьому екрані, які варто знати.',
   tourShowMe: 'Показати',
-  tourStep: '{n} З {total}',
+  tourStep: '{n} ІЗ {total}',
   tourSkip: 'Пропустити',
   tourNext: 'Далі',
   tourBack: 'Назад',
