@@ -1,0 +1,78 @@
+import { expect, it } from 'vitest';
+import type { LinkMemory } from '../src/vehicle/link/memory';
+import { connectCar } from './emulatedCar';
+import { HomeScreen } from './homeScreen';
+
+const DESTINATION = { lat: 46.444, lon: 30.765, name: 'Дача Ковалевського' };
+/** In a side street that the car passes by. */
+const CAFE = { lat: 46.4518, lon: 30.7545, name: 'Кафе «Пиріг»', category: 'cafe' } as const;
+
+const home = new HomeScreen('homeDrive');
+const LONG_MS = 150_000;
+
+it(
+  'goes along on a drive through jamming, and asks after the car when it is back',
+  async () => {
+    const { page, browser } = home;
+    const drive = (speedKph: number) =>
+      page.evaluate(speedKph => {
+        car.speedKph = speedKph;
+      }, speedKph);
+
+    await browser.context.grantPermissions(['geolocation']);
+    await home.see({});
+    await home.press('notNow');
+    await home.text('lessonsInviteTitle').waitFor();
+    await home.press('notNow');
+    await page.evaluate(destination => {
+      const { routes, setDevSettings } = __getRuntime!();
+      setDevSettings({ showEmulators: true, outageButton: true });
+      routes.start(destination);
+    }, DESTINATION);
+    await page.waitForFunction(() => __getRuntime!().routes.getSnapshot()?.plan);
+    await page.evaluate(() => phone.drive(__getRuntime!().routes.getSnapshot()!.plan!.coordinates));
+    await home.hold(200, 500);
+    await home.press('addAsStop');
+    await home.shoot('undo', 'tripUndoStop');
+    await home.press('undo');
+
+    await connectCar(page);
+    await page.waitForFunction(() => __getRuntime!().link.getSnapshot().engine === 'engine-running');
+    await drive(45);
+    await home.shoot('camera', 'cameraIn');
+    await drive(80);
+    await home.shoot('tooFast', 'cameraSlowDown');
+    await page.evaluate(cafe => __getRuntime!().routes.addStop(cafe), CAFE);
+    await home.shoot('passedStop', 'stopBehind');
+    await drive(0);
+    await page.evaluate(() => __getRuntime!().routes.addStop({ ...phone.view!.at, name: 'АЗС «ОККО»' }));
+    await home.shoot('atStop', 'stopGoOn');
+    await home.see({ spoofedM: 4000 });
+    await home.text('sUntrusted').click();
+    await home.shoot('untrusted', 'showGhost');
+    await home.press('showGhost');
+    await home.shoot('ghost', 'backToMe');
+    await home.press('cutGps');
+    await home.shoot('outage', 'simOutage');
+
+    await page.evaluate(() => {
+      car.ignition = false;
+    });
+    await page.waitForFunction(() => __getRuntime!().link.getSnapshot().engine === 'ignition-off');
+    const parkedAt = await page.evaluate(() => phone.view!.at);
+    await page.reload();
+    await page.waitForFunction(() => globalThis.__getRuntime);
+    await page.evaluate(() => {
+      // The adapter was in another car meanwhile.
+      const { memory } = __getRuntime!().link as unknown as { memory: LinkMemory };
+      memory.patchAdapter('emulator:genuine', { protocolNumber: 3 });
+    });
+    await connectCar(page);
+    await home.shoot('protocol', 'obdFindingProtocol', ['light']);
+    await page.waitForFunction(() => __getRuntime!().position.getSnapshot()?.source === 'dr');
+    await home.see({ at: { ...parkedAt, lat: parkedAt.lat + 0.004 }, fromWifi: true, accuracyM: 20 });
+    await home.shoot('poseQuestion', 'poseQuestion');
+    expect(browser.errors).toEqual([]);
+  },
+  LONG_MS,
+);
