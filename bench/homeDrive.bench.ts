@@ -2,17 +2,26 @@ import { rmSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { launch, PHONE, temporaryFolder } from '../e2e/browser';
 import { buildPage, started } from '../e2e/buildPage';
+import { connectCar } from '../e2e/emulatedCar';
 import { installPhone } from '../e2e/emulatedPhone';
 import { serve } from '../scripts/serve.mjs';
+import type { LatLon } from '../src/nav/geo/frame';
 import { heapMb, traceScripts } from './pageWork';
 import { table } from './table';
 
 const START = { lat: 46.449503, lon: 30.753009 };
-const DESTINATION = { lat: 46.444, lon: 30.765 };
-const DRIVE_MS = 60_000;
+/** The car goes back and forth between them. */
+const ENDS = [
+  { lat: 46.444, lon: 30.765 },
+  { lat: 46.4535, lon: 30.7455 },
+];
+const MINUTES = Number(process.env.MINUTES ?? 1);
 const LONG_MS = 50;
 
-/** A drive along a route on the real services, with an emulated adapter: what a new position costs the home screen. */
+/**
+ * A drive along a route on the real services, with an emulated adapter: what a new position costs the home screen.
+ * `MINUTES=10 npm run bench homeDrive` shows whether it stays so.
+ */
 export default async function homeDrive(): Promise<void> {
   const folder = temporaryFolder();
   await buildPage('home', folder);
@@ -31,27 +40,29 @@ export default async function homeDrive(): Promise<void> {
 
     const session = await page.context().newCDPSession(page);
     const heapBefore = await heapMb(session);
+    const minutes = [];
     await page.evaluate(() => drawn.start());
-    const { scripts } = await traceScripts(page, DRIVE_MS);
-    const { positions, counts } = await page.evaluate(() => drawn.stop());
-    const lengths = scripts.map(({ tdur = 0 }) => tdur / 1000).sort((a, b) => b - a);
-    table(`A minute's drive on the home screen`, [
-      {
-        positions,
-        'longest script, ms': lengths[0].toFixed(0),
+    for (let minute = 1; minute <= MINUTES; minute++) {
+      const { scripts } = await traceScripts(page, 60_000);
+      const lengths = scripts.map(({ tdur = 0 }) => tdur / 1000);
+      minutes.push({
+        minute,
+        'longest script, ms': Math.max(...lengths).toFixed(0),
         [`over ${LONG_MS} ms`]: lengths.filter(ms => ms > LONG_MS).length,
-        'heap before, MB': heapBefore,
-        after: await heapMb(session),
-      },
-    ]);
+        'heap, MB': await heapMb(session),
+      });
+    }
+    const { positions, counts } = await page.evaluate(() => drawn.stop());
+    table(`A drive on the home screen, which began with ${heapBefore} MB`, minutes);
     const often = Object.entries(counts).sort(([, a], [, b]) => b - a);
     table(
-      'Drawn most often',
+      `Drawn most often, for ${positions} positions`,
       often.slice(0, 25).map(([component, times]) => ({
         component,
         'times per position': (times / positions).toFixed(2),
       })),
     );
+    if (browser.errors.length > 0) console.warn(browser.errors);
   } finally {
     await browser.close();
     await server.close();
@@ -66,16 +77,30 @@ async function driveOff(page: Page): Promise<void> {
     phone.view = { at, accuracyM: 6, fromWifi: false, spoofedM: 0 };
   }, START);
   await page.waitForFunction(() => __getRuntime!().position.getSnapshot());
-  await page.evaluate(destination => __getRuntime!().routes.start(destination), DESTINATION);
-  await page.waitForFunction(() => __getRuntime!().routes.getSnapshot()?.plan);
-  await page.evaluate(() => {
-    const { link, routes, setDevSettings } = __getRuntime!();
-    phone.drive(routes.getSnapshot()!.plan!.coordinates);
-    setDevSettings({ showEmulators: true });
-    link.startDiscovery();
-    void link.connect('emulator:genuine');
-  });
+  await page.evaluate(() => __getRuntime!().setDevSettings({ showEmulators: true }));
+  await connectCar(page);
+  await page.evaluate(driveBackAndForth, ENDS);
   await page.waitForFunction(() => phone.drivenM > 20);
+}
+
+/** In the page: leads from one end to the next before the car has arrived. */
+function driveBackAndForth(ends: LatLon[]): void {
+  const { routes } = __getRuntime!();
+  let next = 0;
+  let driven: unknown;
+  const lead = () => {
+    const route = routes.getSnapshot();
+    const plan = route?.plan;
+    if (plan && plan !== driven) {
+      driven = plan;
+      phone.drive(plan.coordinates);
+      car.speedKph = 45;
+    } else if (!route || (plan && plan.lengthM - phone.drivenM < 150)) {
+      routes.start(ends[next++ % ends.length]);
+    }
+  };
+  lead();
+  setInterval(lead, 1000);
 }
 
 declare global {
