@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render } from '@testing-library/react';
-import { createRef } from 'react';
+import { createRef, Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import carSheet from '../../../assets/map/car-sheet.png';
 import { mapStyle } from '../../../maps/style/style';
@@ -55,10 +55,13 @@ async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapsho
     ...{ mode: 'follow', ghostView: false, headingUpRad: 1, pin: null },
     ...{ onUserInteraction: vi.fn(), onLongPress: vi.fn(), ...first },
   };
+  const drawn = vi.fn();
   const draw = () => (
     <I18nProvider>
       <PositionProvider gnss={false}>
-        <MapSurface {...props} />
+        <Profiler id="map" onRender={drawn}>
+          <MapSurface {...props} />
+        </Profiler>
       </PositionProvider>
     </I18nProvider>
   );
@@ -70,6 +73,7 @@ async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapsho
     /** What the map was told while it loaded. */
     opening: map.calls.splice(0).map(([name]) => name),
     props,
+    drawn,
     chosen: services.chosen,
     show(change: Partial<MapSurfaceProps>) {
       props = { ...props, ...change };
@@ -99,6 +103,17 @@ it('shows the whole uncertainty at first, and the road ahead once the car has dr
   know({ position: DRIVING });
   show({ headingUpRad: null });
   expect(map.camera).toMatchObject({ tracking: 'plain', zoom: 16, pitch: 0 });
+});
+
+it('follows the car without being drawn anew for each position', async () => {
+  const { know, drawn } = await openMap({ mode: 'follow-heading' });
+  know({ position: DRIVING });
+  drawn.mockClear();
+  for (let i = 1; i <= 5; i++)
+    know({ position: { ...DRIVING, lat: HERE.lat + i * 1e-5, accuracyM: 5 + i, timestamp: 100 * i } });
+  expect(drawn).not.toHaveBeenCalled();
+  know({ position: { ...DRIVING, trust: 'UNTRUSTED', rawGnss: { ...HERE, accuracyM: 5, timestamp: 0 } } });
+  expect(drawn).toHaveBeenCalled();
 });
 
 it('leaves the map where the driver dragged it, and lays it flat', async () => {
