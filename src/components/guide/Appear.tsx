@@ -71,7 +71,7 @@ export interface AppearProps {
 export function Appear({ from, style, children }: AppearProps) {
   const isStill = useReduceMotion();
   const isInPlace = useInPlace();
-  const isArriving = useArriving();
+  const isArriving = useArriving(APPEAR_IN_MS);
   const way = isStill ? 'none' : from;
   return (
     <Animated.View
@@ -101,12 +101,15 @@ function useInPlace(): boolean {
   return isFocused && isInPlace;
 }
 
-/** Only at first: a browser would play the animation again whenever a covered screen is back. */
-function useArriving(): boolean {
+/**
+ * Whether a view still needs the style by which it arrives in this time. A browser would play it again whenever a covered
+ * screen is back.
+ */
+export function useArriving(durationMs: number): boolean {
   const [isArriving, setArriving] = useState(true);
   useEffect(() => {
-    const timer = setTimeout(() => setArriving(false), APPEAR_IN_MS);
+    const timer = setTimeout(() => setArriving(false), durationMs);
     return () => clearTimeout(timer);
-  }, []);
+  }, [durationMs]);
   return isArriving;
 }

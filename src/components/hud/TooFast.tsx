@@ -1,16 +1,20 @@
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { usePalette } from '../../theme/palette';
-import { RED_IN, RED_OUT, SpeedLimitSign } from '../map/SpeedLimitSign';
+import { useArriving } from '../guide/Appear';
+import { RED_FADE_MS, RED_IN, RED_OUT, SpeedLimitSign } from '../map/SpeedLimitSign';
 
 /** Makes a panel of this corner radius red, below all that is read on it. */
 export function RedFill({ radius }: { radius: number }) {
   const { bad } = usePalette();
   return (
     <Animated.View
-      entering={RED_IN}
       exiting={RED_OUT}
-      style={[styles.fill, { borderRadius: radius, backgroundColor: bad.c }]}
+      style={[
+        styles.fill,
+        { borderRadius: radius, backgroundColor: bad.c },
+        useArriving(RED_FADE_MS) && RED_IN,
+      ]}
     />
   );
 }

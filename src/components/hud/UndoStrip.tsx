@@ -12,12 +12,14 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { useArriving } from '../guide/Appear';
 import { usePanelStyle } from './HudKit';
 
+const ARRIVING_MS = 250;
 /** The platform's own animation: it arrives in time while the app is busy with a new route. */
 const ARRIVING = {
   animationName: { from: { opacity: 0, transform: [{ translateY: -6 }, { scale: 0.97 }] } },
-  animationDuration: 250,
+  animationDuration: ARRIVING_MS,
   animationTimingFunction: 'ease-out',
 } as const;
 
@@ -37,7 +39,7 @@ export function UndoStrip({ done, icon, message, detail, onUndo }: UndoStripProp
   return (
     <Animated.View
       aria-live="polite"
-      style={[styles.strip, { backgroundColor: done ? ok.a : surface }, ARRIVING]}
+      style={[styles.strip, { backgroundColor: done ? ok.a : surface }, useArriving(ARRIVING_MS) && ARRIVING]}
     >
       <Icon name={icon} size={18} color={done ? ok.c : text2} />
       <View style={styles.texts}>

@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import {
   Easing,
-  FadeIn,
   FadeOut,
   ReduceMotion,
   type SharedValue,
@@ -49,7 +48,7 @@ export function SpeedLimitSign({
 
 export const RED_FADE_MS = 150;
 /** The red behind a speed over the limit. It warns, so it fades whatever motion the user wants. */
-export const RED_IN = FadeIn.duration(RED_FADE_MS).reduceMotion(ReduceMotion.Never);
+export const RED_IN = { animationName: { from: { opacity: 0 } }, animationDuration: RED_FADE_MS } as const;
 export const RED_OUT = FadeOut.duration(RED_FADE_MS).reduceMotion(ReduceMotion.Never);
 
 /** A short bump of a scale that rests at 1. */
