@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from 'react';
+import { useEffect } from 'react';
 import { appStrings } from '../i18n/provider';
 import { getRuntime } from '../services/runtime/appRuntime';
 import { speedBesideCard } from '../services/voice/cameraWords';
@@ -31,11 +31,13 @@ export function speedAlerts(): SpeedAlerts {
   return alerts;
 }
 
-/** The warnings, kept going while the screen shows. */
-export function useSpeedAlerts(): SpeedAlertsSnapshot {
+/** The warnings, kept going while the screen shows; `isSame` as in `useNews`. */
+export function useSpeedAlerts(
+  isSame: (before: SpeedAlertsSnapshot, now: SpeedAlertsSnapshot) => boolean = Object.is,
+): SpeedAlertsSnapshot {
   const shared = speedAlerts();
   useEffect(() => shared.retain(), [shared]);
-  return useSyncExternalStore(shared.subscribe, shared.getSnapshot, shared.getSnapshot);
+  return useNews(shared, isSame);
 }
 
 /** The speed for a screen that may show a camera's own limit beside it, and its warnings. */

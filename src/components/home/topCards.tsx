@@ -9,6 +9,8 @@ import { sameBy, useNews, useRuntime } from '../../providers/runtime';
 import { useSpeed, useSpeedAlerts } from '../../providers/speedAlerts';
 import { useTripUndo } from '../../services/navigation/tripUndo';
 import type { ShownPosition } from '../../services/position/shownPosition';
+import { shownCameraM } from '../../services/voice/cameraWords';
+import type { SpeedAlertsSnapshot } from '../../services/voice/speedAlerts';
 import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
 import { usePalette } from '../../theme/palette';
 import { Appear } from '../guide/Appear';
@@ -252,9 +254,14 @@ function Undo() {
 }
 
 function Camera() {
-  const { camera } = useSpeedAlerts();
+  const { camera } = useSpeedAlerts(isSameWarning);
   return camera && <CameraCard camera={camera} />;
 }
+
+const isSameWarning = sameBy(({ camera }: SpeedAlertsSnapshot) => {
+  const { id, distanceM = 0, progress = 0, limitKph, slowDown } = camera ?? {};
+  return [id, shownCameraM(distanceM), Math.round(100 * progress), limitKph, slowDown];
+});
 
 export function MiddleCard({ name }: { name: HomeCards['middle'] }) {
   const { push } = useScreens();

@@ -21,11 +21,14 @@ export const MapShapes = memo(function MapShapes({ id, data, looks, below, onPre
   return (
     <MapSource id={id} data={data} onPress={onPress}>
       {looks.map(look => (
-        <MapLayer key={look.id} layer={look} below={below} />
+        <Layer key={look.id} layer={look} below={below} />
       ))}
     </MapSource>
   );
 });
+
+/** Shapes change far more often than how they look. */
+const Layer = memo(MapLayer);
 
 /** The only font whose glyphs every map pack has. */
 export const LABEL_FONT = ['noto-sans-bold'];
