@@ -123,6 +123,16 @@ it('knows which phone it is when the app starts', async () => {
   expect(details).toEqual({ model: 'Pixel 7', osVersion: '14' });
 });
 
+it('hears of each change between light and dark while a busy screen keeps asking', async () => {
+  const page = await app.open();
+  await page.evaluate(() => setInterval(platform.getColorScheme));
+  const dress = () => page.evaluate(() => document.documentElement.style.colorScheme);
+  for (const colorScheme of ['dark', 'light', 'dark', 'light'] as const) {
+    await page.emulateMedia({ colorScheme });
+    await expect.poll(dress, { timeout: 5000 }).toBe(colorScheme);
+  }
+});
+
 it('tells why the second runtime has ended', async () => {
   const page = await app.open();
   const reasons = await page.evaluate(() => {

@@ -1,5 +1,6 @@
 // Nothing but the platform layer.
 import { deviceDetails } from '../src/platform/deviceDetails';
+import { getColorScheme } from '../src/platform/display';
 import * as downloads from '../src/platform/downloads';
 import * as files from '../src/platform/files';
 import * as http from '../src/platform/http';
@@ -11,7 +12,18 @@ import * as secure from '../src/platform/secure';
 import { updates } from '../src/platform/updates';
 
 const layer = {
-  ...{ deviceDetails, downloads, files, graphBytes, http, keyValue, reports, secure, updates },
+  ...{
+    deviceDetails,
+    downloads,
+    files,
+    getColorScheme,
+    graphBytes,
+    http,
+    keyValue,
+    reports,
+    secure,
+    updates,
+  },
   startRuntime: (file = 'echo.worker') =>
     startRuntime('nav', () => new Worker(new URL(`./${file}`, window.location.href))),
 };

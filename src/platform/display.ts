@@ -12,6 +12,8 @@ export type ColorScheme = 'light' | 'dark';
 const systemDark = window.matchMedia('(prefers-color-scheme: dark)');
 const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
 
+/** As its last event told: asked between a change and its event, the query would keep that event to itself. */
+let isSystemDark = systemDark.matches;
 const schemeChanged = new Emitter();
 let forcedScheme: ColorScheme | null = null;
 
@@ -19,7 +21,7 @@ let forcedScheme: ColorScheme | null = null;
 const STATUS_BAR_COLOR: Record<ColorScheme, string> = { light: '#F5F4F1', dark: '#121211' };
 
 export function getColorScheme(): ColorScheme | null {
-  return forcedScheme ?? (systemDark.matches ? 'dark' : 'light');
+  return forcedScheme ?? (isSystemDark ? 'dark' : 'light');
 }
 
 /** Forces the scheme for the whole app; null follows the system. */
@@ -52,7 +54,8 @@ function dressPage(): void {
 }
 
 dressPage();
-systemDark.addEventListener('change', () => {
+systemDark.addEventListener('change', ({ matches }) => {
+  isSystemDark = matches;
   if (forcedScheme === null) publishScheme();
 });
 
