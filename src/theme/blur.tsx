@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext } from 'react';
+import { createContext, memo, type ReactNode, useContext } from 'react';
 import { StyleSheet, View } from 'react-native';
 import * as blur from '../platform/blur';
 import { device } from '../platform/device';
@@ -30,7 +30,7 @@ export function MapBlur({ intensity, scheme }: { intensity: number; scheme?: Sch
 }
 
 /** The frosted background of a floating panel: its first child, with the panel's own corner radius. */
-export function GlassFill({ radius, scheme }: { radius: number; scheme?: Scheme }) {
+export const GlassFill = memo(function GlassFill({ radius, scheme }: { radius: number; scheme?: Scheme }) {
   const current = usePalette();
   const palette = scheme ? Colors[scheme] : current;
   const fill = useBlurs() ? palette.panel : palette.panelSolid;
@@ -40,7 +40,7 @@ export function GlassFill({ radius, scheme }: { radius: number; scheme?: Scheme 
       <View style={[StyleSheet.absoluteFill, { backgroundColor: fill }]} />
     </View>
   );
-}
+});
 
 function useBlurs(): boolean {
   return useContext(BlurScopeContext) && ANDROID_BLURS;

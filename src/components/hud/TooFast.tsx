@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { usePalette } from '../../theme/palette';
@@ -20,14 +21,14 @@ export function RedFill({ radius }: { radius: number }) {
 }
 
 /** The limit; on a red panel with a light rim around its red ring. */
-export function PanelSign({ kph, onRed }: { kph: number; onRed: boolean }) {
+export const PanelSign = memo(function PanelSign({ kph, onRed }: { kph: number; onRed: boolean }) {
   const { signFill } = usePalette();
   return (
     <View style={onRed && [styles.rim, { borderColor: signFill }]}>
       <SpeedLimitSign kph={kph} />
     </View>
   );
-}
+});
 
 const styles = StyleSheet.create({
   // Like the glass, and after it.

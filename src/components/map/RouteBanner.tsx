@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from 'react';
+import { memo, useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import { ActionView } from '../../platform/controls';
@@ -8,7 +8,7 @@ import { canPickAudioOutput, openAudioOutputPanel } from '../../services/voice/a
 import { GlassFill } from '../../theme/blur';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
-import { type Palette, usePalette } from '../../theme/palette';
+import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
 import { type BannerContent, bannerContent } from './bannerContent';
@@ -40,7 +40,7 @@ export function RouteBanner({ route, nowMs, onStop, muted, onToggleVoice, offPho
   return (
     <View style={[styles.banner, { boxShadow: palette.shadow }]}>
       <GlassFill radius={Radius.rL} />
-      <Disc content={content} palette={palette} isPlanning={route.status === 'planning'} />
+      <Disc tone={content.tone} icon={content.icon} isPlanning={route.status === 'planning'} />
       <View style={styles.column}>
         <View style={styles.top}>
           {next ? (
@@ -91,15 +91,13 @@ export function RouteBanner({ route, nowMs, onStop, muted, onToggleVoice, offPho
   );
 }
 
-function Disc({
-  content: { tone, icon },
-  palette,
+// The distance changes far more often than what stands around it.
+const Disc = memo(function Disc({
+  tone,
+  icon,
   isPlanning,
-}: {
-  content: BannerContent;
-  palette: Palette;
-  isPlanning: boolean;
-}) {
+}: Pick<BannerContent, 'tone' | 'icon'> & { isPlanning: boolean }) {
+  const palette = usePalette();
   const color = tone === 'accent' ? palette.accent : palette[tone].c;
   return (
     <View style={[styles.disc, { backgroundColor: color }]}>
@@ -107,10 +105,10 @@ function Disc({
       <Icon name={icon} size={26} color={palette.onAccent} />
     </View>
   );
-}
+});
 
 /** Mutes the voice; a long press picks where it plays. */
-function VoiceButton({
+const VoiceButton = memo(function VoiceButton({
   muted,
   offPhone,
   onToggle,
@@ -147,7 +145,7 @@ function VoiceButton({
       {button}
     </ActionView>
   );
-}
+});
 
 interface RoundButtonProps {
   icon: IconName;
@@ -158,7 +156,8 @@ interface RoundButtonProps {
   onLongPress?(): void;
 }
 
-function RoundButton({ icon, color, label, hint, onPress, onLongPress }: RoundButtonProps): ReactNode {
+const RoundButton = memo(function RoundButton(props: RoundButtonProps) {
+  const { icon, color, label, hint, onPress, onLongPress } = props;
   const { surface } = usePalette();
   return (
     <PressableFeedback
@@ -173,7 +172,7 @@ function RoundButton({ icon, color, label, hint, onPress, onLongPress }: RoundBu
       <Icon name={icon} size={17} color={color} />
     </PressableFeedback>
   );
-}
+});
 
 const TOUCH_MARGIN = { top: 12, bottom: 6, left: 10, right: 10 };
 
