@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { TAGLINE } from '../src/theme/tagline';
 import type { LinkMemory } from '../src/vehicle/link/memory';
 import { connectCar } from './emulatedCar';
 import { HomeScreen } from './homeScreen';
@@ -61,7 +62,9 @@ it(
     await page.waitForFunction(() => __getRuntime!().link.getSnapshot().engine === 'ignition-off');
     const parkedAt = await page.evaluate(() => phone.view!.at);
     await page.reload();
-    await page.waitForFunction(() => globalThis.__getRuntime);
+    // The launch screen is there as soon as the map below it, and goes by itself.
+    await page.locator('.maplibregl-map').waitFor();
+    await page.getByText(TAGLINE).waitFor({ state: 'hidden' });
     await page.evaluate(() => {
       // The adapter was in another car meanwhile.
       const { memory } = __getRuntime!().link as unknown as { memory: LinkMemory };
