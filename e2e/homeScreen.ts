@@ -80,7 +80,8 @@ export class HomeScreen {
   async hold(x: number, y: number): Promise<void> {
     await this.page.mouse.move(x, y);
     await this.page.mouse.down();
-    await this.page.waitForTimeout(700);
+    // By the page's own time: a busy one hears of the finger late.
+    await this.page.evaluate(() => new Promise(done => setTimeout(done, 700)));
     await this.page.mouse.up();
   }
 
