@@ -12,6 +12,8 @@ test.each([
   ['geo:50.45012,30.52341?q=50.4,30.5(Home)&z=3', 'geo:[num],[num]'],
   [`%7B%22vin%22%3A%22${VIN}%22%2C%22lat%22%3A50.45012`, '%7B%22vin%22%3A%22[vin]%22%2C%22lat%22%3A[num]'],
   ['ready? yes', 'ready? yes'],
+  ['connect: spp:AA:BB:CC:0d:ee:ff at 10:20:30', 'connect: spp:[address] at 10:20:30'],
+  ['road graph, tile 412: edge 7 names 9 of 3', 'road graph, tile [num]: edge [num] names 9 of 3'],
 ])('%s', (text, scrubbed) => {
   expect(scrubText(text)).toBe(scrubbed);
 });
@@ -20,11 +22,11 @@ test('figures, keys and depth of a record', () => {
   const nested = (levels: number): unknown => (levels === 0 ? 'deep' : [nested(levels - 1)]);
   const record = {
     ...{ share: 0.12, exact: 0.125, whole: -7, unknown: Number.NaN, off: null },
-    ...{ Position: [1, 2], positions: 2, note: 'at 50.4501' },
+    ...{ Position: [1, 2], positions: 2, note: 'at 50.4501', cars: { [VIN]: 1 } },
   };
   expect(scrubValue(record)).toEqual({
     ...{ share: 0.12, exact: '[num]', whole: -7, unknown: '[num]', off: null },
-    ...{ Position: '[redacted]', positions: 2, note: 'at [num]' },
+    ...{ Position: '[redacted]', positions: 2, note: 'at [num]', cars: { '[vin]': 1 } },
   });
   expect(scrubValue(nested(6))).toEqual(nested(6));
   expect(JSON.stringify(scrubValue(nested(7)))).toContain('[depth]');

@@ -7,6 +7,10 @@ const START = '(?:\\b|(?<=%[0-9A-Fa-f]{2}))';
 /** VINs have no I, O and Q. */
 const VIN = new RegExp(`${START}[0-9A-HJ-NPR-Z]{17}\\b`, 'g');
 const COORDINATE = new RegExp(`-?${START}\\d{1,3}\\.\\d{3,}\\b`, 'g');
+/** Of a Bluetooth device, which is one adapter or one car. */
+const DEVICE_ADDRESS = new RegExp(`${START}(?:[0-9A-F]{2}:){5}[0-9A-F]{2}\\b`, 'gi');
+/** Parts of a road graph, as its errors name them: the one in trouble is the one that the car is on. */
+const ROAD = /\b(tile|edge|node|read at) \d+/g;
 /** The query of an address, which for places and routes is a position. */
 const QUERY = /\?[^\s?=%]*[=%]\S*/g;
 
@@ -20,7 +24,12 @@ const SENSITIVE_KEYS = new Set([
 const DEEPEST = 6;
 
 export function scrubText(text: string): string {
-  return text.replace(QUERY, '').replace(VIN, '[vin]').replace(COORDINATE, '[num]');
+  return text
+    .replace(QUERY, '')
+    .replace(VIN, '[vin]')
+    .replace(DEVICE_ADDRESS, '[address]')
+    .replace(COORDINATE, '[num]')
+    .replace(ROAD, '$1 [num]');
 }
 
 export function scrubValue(value: unknown, depth = 0): unknown {
@@ -31,7 +40,8 @@ export function scrubValue(value: unknown, depth = 0): unknown {
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(
     Object.entries(value).map(([key, item]) => [
-      key,
+      // What is remembered of cars lies under their VINs.
+      scrubText(key),
       SENSITIVE_KEYS.has(key.toLowerCase()) ? '[redacted]' : scrubValue(item, depth + 1),
     ]),
   );
