@@ -188,11 +188,11 @@ export class TripRecorder {
     this.note(text);
   }
 
-  /** One line of English for the log. */
-  note(text: string): void {
+  /** One line of English for the log. A function of its own: every service gets it. */
+  note = (text: string): void => {
     const nowUs = this.deps.nowUs();
     this.record(nowUs, writer => writer.log('info', LOG_TAGS.app, nowUs, text));
-  }
+  };
 
   navEstimate(row: NavEstimateRow): void {
     this.record(row.timestampUs, writer => writer.navEstimate(row));

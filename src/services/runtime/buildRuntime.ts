@@ -1,5 +1,6 @@
 import { EmulatedDrive } from '../../devtools/drive/emulatedDrive';
 import { DrivingEmulator, type RoadDrive } from '../../devtools/emulator/drivingEmulator';
+import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import { RoadReader } from '../../nav/speed/roadReader';
 import { onAppState } from '../../platform/appState';
 import { kvStore } from '../../platform/kvStore';
@@ -47,7 +48,6 @@ import { type AppRuntime, provideRuntime } from './appRuntime';
 import { autoConnect, tryAutoConnect } from './autoConnect';
 import { linkReporter } from './linkReports';
 import { pruneTrips, startUploader } from './tripStorage';
-import { noteTrust } from './trustNotes';
 
 const { nowUs } = vehicleLink;
 
@@ -73,18 +73,18 @@ function buildRuntime(): AppRuntime {
   const position = buildPosition({ link, sensors, recorder, can }, () => share.sharesPosition());
   const puckFeed = new PuckFeeder({ position });
   puckFeed.start();
-  const switched = { link, can, position, note: noteIn(recorder) };
+  const switched = { link, can, position, note: recorder.note };
   applyDevSettings(switched);
   followCar(link, position);
   keepPositionAlive(position, recorder, carScreen);
-  noteTrust(position, noteIn(recorder));
+  noteTrust(position, recorder);
   const onTheWay = buildOnTheWay(position, recorder);
   const routes = startRoutes(position, recorder);
   const health = new AppHealth({ recorder });
   health.start();
-  new LocationSession({ recorder, link, carScreen, note: noteIn(recorder) }).start();
+  new LocationSession({ recorder, link, carScreen, note: recorder.note }).start();
   tellTripStart({ recorder, routes, position, health });
-  const tripService = new TripService({ recorder, note: noteIn(recorder) });
+  const tripService = new TripService({ recorder, note: recorder.note });
   tripService.start();
   const share = buildShare({ position, recorder, link }, tripService);
   sendFigures(link, sensors, recorder);
@@ -103,8 +103,6 @@ function buildRuntime(): AppRuntime {
 }
 
 type Services = Pick<AppRuntime, 'link' | 'sensors' | 'recorder' | 'position' | 'routes' | 'health'>;
-
-const noteIn = (recorder: TripRecorder) => (text: string) => recorder.note(text);
 
 function buildLink(makeRoadDrive: () => RoadDrive): VehicleLinkCore {
   const clock = createClock(nowUs);
@@ -132,7 +130,7 @@ function emulatedDrive({
       activeKey: () => activeRoadGraph.current()?.key ?? null,
     }),
     ignoreGps: (truth, place) => position.setEmulatedDrive(truth, place),
-    note: noteIn(recorder),
+    note: recorder.note,
   });
 }
 
@@ -152,7 +150,7 @@ function buildCanWheelSpeed(
 ): CanWheelSpeed {
   const model = () => adapterModel(link.getSnapshot());
   return new CanWheelSpeed({
-    ...{ link, sensors, nowUs, store: kvStore, note: noteIn(recorder) },
+    ...{ link, sensors, nowUs, store: kvStore, note: recorder.note },
     reports: {
       on: () => devSettings.get().carReports,
       adapterModel: model,
@@ -179,7 +177,7 @@ function buildPosition(
     openPhoneGraph: () => openActiveRoadGraph(CACHE_TILES.phoneOnly),
     openLimitGraph: () => openActiveRoadGraph(CACHE_TILES.limitsAndCameras),
     cameras: activeCameras,
-    note: noteIn(recorder),
+    note: recorder.note,
     log: row => recorder.navEstimate(row),
     logMapMatch: row => recorder.navMapMatch(row),
   });
@@ -206,6 +204,17 @@ function keepPositionAlive(
   follow();
 }
 
+/** The log tells how the satellites' standing changes on the way. */
+function noteTrust(position: NavigatorService, recorder: TripRecorder): void {
+  let noted: TrustState | null = null;
+  position.subscribe(() => {
+    const shown = position.getSnapshot();
+    if (!shown || shown.trust === noted) return;
+    noted = shown.trust;
+    recorder.note(`gnss trust ${shown.trust} (±${Math.round(shown.accuracyM)} m)`);
+  });
+}
+
 function buildOnTheWay(position: NavigatorService, recorder: TripRecorder): OnTheWay {
   const onTheWay = new OnTheWay();
   position.subscribe(() => {
@@ -218,7 +227,7 @@ function buildOnTheWay(position: NavigatorService, recorder: TripRecorder): OnTh
 
 function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteService {
   const routes = new RouteService({
-    ...{ position, nowUs, store: kvStore, note: noteIn(recorder) },
+    ...{ position, nowUs, store: kvStore, note: recorder.note },
     openGraph: () => openActiveRoadGraph(ROUTER_CACHE_TILES),
     places: activeSearchIndex,
     defer: (run, ms) => deferTurn(() => jsLongTasks.label('route slice', run), ms),
@@ -264,7 +273,7 @@ function buildShare(
   services: Pick<Services, 'position' | 'recorder' | 'link'>,
   { updateTripNotification }: TripService,
 ): PositionShareService {
-  const note = noteIn(services.recorder);
+  const { note } = services.recorder;
   const share = new PositionShareService({ ...services, notify: updateTripNotification, note });
   onAppState(state => state === 'active' && share.recheck());
   return share;
