@@ -1,19 +1,13 @@
 import { useRef, useSyncExternalStore } from 'react';
-import type { Unsubscribe } from '../platform/errors';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
 import { type AppRuntime, getRuntime } from '../services/runtime/appRuntime';
 import type { DevSettings } from '../services/settings/devSettings';
 import type { ShareSnapshot } from '../services/sharing/positionShareService';
+import type { Source } from '../services/source';
 import type { RecorderSnapshot } from '../triplog/tripRecorder';
 import type { TripUploadSnapshot } from '../triplog/upload/tripUploader';
 import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { SensorSnapshot } from '../vehicle/sensors/service';
-
-/** Its functions stand alone, without the service before them. */
-export interface Service<Snapshot> {
-  getSnapshot: () => Snapshot;
-  subscribe: (listener: () => void) => Unsubscribe;
-}
 
 export function useRuntime(): AppRuntime {
   return getRuntime();
@@ -59,18 +53,18 @@ export function useUploadSnapshot(): TripUploadSnapshot | null {
   return useSnapshot(useRuntime().uploader ?? NO_UPLOADER);
 }
 
-const NO_UPLOADER: Service<null> = { getSnapshot: () => null, subscribe: () => () => {} };
+const NO_UPLOADER: Source<null> = { getSnapshot: () => null, subscribe: () => () => {} };
 
 export function useDevSettings(): DevSettings {
   const { subscribeDevSettings, getDevSettings } = useRuntime();
   return useSyncExternalStore(subscribeDevSettings, getDevSettings, getDevSettings);
 }
 
-function useSnapshot<Snapshot>({ subscribe, getSnapshot }: Service<Snapshot>): Snapshot {
+function useSnapshot<Snapshot>({ subscribe, getSnapshot }: Source<Snapshot>): Snapshot {
   return useSyncExternalStore(subscribe, getSnapshot, getSnapshot);
 }
 
-function useValue<Snapshot, Value>(service: Service<Snapshot>, select: (snapshot: Snapshot) => Value): Value {
+function useValue<Snapshot, Value>(service: Source<Snapshot>, select: (snapshot: Snapshot) => Value): Value {
   const get = () => select(service.getSnapshot());
   return useSyncExternalStore(service.subscribe, get, get);
 }
@@ -88,7 +82,7 @@ export function sameBy<Snapshot>(
 
 /** A service's last snapshot that was news to the component: those that are the `same` to it don't draw it again. */
 export function useNews<Snapshot>(
-  { subscribe, getSnapshot }: Service<Snapshot>,
+  { subscribe, getSnapshot }: Source<Snapshot>,
   isSame: (before: Snapshot, now: Snapshot) => boolean,
 ): Snapshot {
   const seen = useRef<{ snapshot: Snapshot } | null>(null);

@@ -4,7 +4,7 @@ import { onAppState } from '../../platform/appState';
 import { sensorCapture } from '../../platform/modules/sensorCapture';
 import { registerTask } from '../../platform/tasks';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { ShareNotice } from '../sharing/shareNotice';
+import type { ShareNotice } from '../sharing/positionShareService';
 import type { Source } from '../source';
 
 export const TRIP_KEEP_ALIVE_TASK = 'ZelTripKeepAlive';

@@ -11,7 +11,6 @@ import type { Source } from '../source';
 import type { TakeoverState } from './gpsTakeover';
 import { GpsTakeoverSwitch } from './gpsTakeoverSwitch';
 import { type ShareHold, shareDecision } from './shareDecision';
-import type { ShareNotice } from './shareNotice';
 
 /**
  * "unavailable": this device can't. "setup": the phone's settings don't allow it yet. "ready": waits for a trip.
@@ -19,6 +18,9 @@ import type { ShareNotice } from './shareNotice';
  */
 export type ShareState =
   'unavailable' | 'off' | 'setup' | 'ready' | 'failed' | 'starting' | 'holding' | 'sharing';
+
+/** How the sharing goes, as the trip's notification tells it. */
+export type ShareNotice = 'gps' | 'car' | 'uncertain' | 'waiting' | 'failed';
 
 export interface ShareSnapshot {
   enabled: boolean;
