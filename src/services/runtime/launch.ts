@@ -1,5 +1,6 @@
+import { build } from '../../platform/device';
 import { registerTask } from '../../platform/tasks';
-import { vehicleWakeTask, WAKE_TASK } from '../vehicle-wake/wake';
+import { iosDriveWake, vehicleWakeTask, WAKE_TASK } from '../vehicle-wake/wake';
 import { getRuntime } from './appRuntime';
 import { autoConnect } from './autoConnect';
 import { provideServices } from './buildRuntime';
@@ -11,8 +12,9 @@ declare global {
 
 // What the app needs from its first moment, with screens or without.
 provideServices();
+const wakeTask = build.platform === 'ios' ? iosDriveWake : vehicleWakeTask;
 registerTask(
   WAKE_TASK,
-  vehicleWakeTask(() => ({ ...getRuntime(), autoConnect })),
+  wakeTask(() => ({ ...getRuntime(), autoConnect })),
 );
 globalThis.__getRuntime = getRuntime;

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fake as phone } from '../../platform/appState.memory';
 import { fake as bluetooth } from '../../platform/modules/vehicleLink.memory';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import { holdForUpdater, releaseUpdaterHold } from '../../vehicle/adapters/firmware';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
 import { fakeSource } from '../testing/fakeSource';
-import { vehicleWakeTask, WAKE_WAIT_MS } from './wake';
+import { iosDriveWake, vehicleWakeTask, WAKE_WAIT_MS } from './wake';
 
 const NO_ADAPTER = { link: 'idle', error: null, activeDeviceId: null } as const;
 const CONNECTED = { link: 'standby', error: null, activeDeviceId: 'ble:x' } as const;
@@ -57,6 +58,21 @@ test('a car that stays off is given nine minutes', async () => {
   await vi.advanceTimersByTimeAsync(1);
   expect(notes[2]).toBe('wake: no trip in 9 min');
 });
+
+test.each([
+  ['background', ['follow', 'wake: no adapter remembered', 'leave']],
+  ['active', ['follow', 'wake: no adapter remembered']],
+] as const)(
+  'an iPhone that moved follows its position until the end, and then in the %s',
+  async (state, told) => {
+    const { notes, ...app } = createApp();
+    const position = { start: async () => void notes.push('follow'), stop: () => notes.push('leave') };
+    phone.set(state);
+    await iosDriveWake(() => ({ ...app, position, autoConnect: async () => {} }))();
+    phone.reset();
+    expect(notes.filter(note => !note.includes('woken'))).toEqual(told);
+  },
+);
 
 test.each<[string, Parameters<typeof wake>[0]]>([
   ['no adapter remembered', async () => {}],
