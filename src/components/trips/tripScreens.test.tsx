@@ -15,7 +15,10 @@ import { newPhone, restartApp } from '../../services/runtime/testing/emulatedDev
 import { RecorderScreen } from './RecorderScreen';
 import { TripsScreen } from './TripsScreen';
 
-vi.mock('../../triplog/upload/uploadUrl', () => ({ TRIP_UPLOAD_URL: 'https://upload.test' }));
+vi.mock('../../services/offline-map/buildSettings', async original => ({
+  ...(await original<object>()),
+  TRIP_UPLOAD_ORIGIN: 'https://upload.test',
+}));
 
 vi.mock('../../theme/pressable');
 

@@ -10,7 +10,6 @@ import { location } from '../../platform/permissions';
 import { reports } from '../../platform/reports';
 import { createTripFiles } from '../../triplog/tripFiles';
 import { TripRecorder } from '../../triplog/tripRecorder';
-import { TRIP_UPLOAD_URL } from '../../triplog/upload/uploadUrl';
 import { NativeDiscovery } from '../../vehicle/adapters/discovery';
 import { NativeTransport } from '../../vehicle/adapters/nativeTransport';
 import { CanWheelSpeed } from '../../vehicle/can/canWheelSpeed';
@@ -21,6 +20,7 @@ import { SensorService } from '../../vehicle/sensors/service';
 import { LocationSession } from '../background/locationSession';
 import { TripService } from '../background/tripService';
 import { AppHealth } from '../health/appHealth';
+import { TRIP_UPLOAD_ORIGIN } from '../offline-map/buildSettings';
 import {
   activeCameras,
   activeRoadGraph,
@@ -67,7 +67,7 @@ function buildRuntime(): AppRuntime {
   const sensors = new SensorService();
   const recorder = startRecorder(link, sensors);
   const can = buildCanWheelSpeed(link, sensors, recorder);
-  const uploader = TRIP_UPLOAD_URL ? startUploader(TRIP_UPLOAD_URL, recorder) : null;
+  const uploader = TRIP_UPLOAD_ORIGIN ? startUploader(TRIP_UPLOAD_ORIGIN, recorder) : null;
   pruneTrips(recorder, uploader);
   jsLongTasks.start();
   const position = buildPosition({ link, sensors, recorder, can }, () => share.sharesPosition());
