@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { useHasScreen, useScreens } from '../../platform/screens';
+import { useScreens } from '../../platform/screens';
 import { sameBy, useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
@@ -48,7 +48,6 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
     openLessons: () => openLessons(screens),
   });
   const asks = tour.progress?.asks ?? null;
-  const hasLessons = useHasScreen('/guide/lesson');
   const cards = useHomeCards({
     placing: placing.step,
     hasPin: pin !== null,
@@ -56,7 +55,7 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
     isTouring: tour.progress !== null,
     tourAsks: asks,
     isTourOffered: tour.isOffered,
-    isLessonsInviteDue: tour.isLessonsInviteDue && hasLessons,
+    isLessonsInviteDue: tour.isLessonsInviteDue,
   });
 
   // Both questions are about the dot, which the driver may have left far off.

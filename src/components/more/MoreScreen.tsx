@@ -13,12 +13,14 @@ import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
+import { useLessonsDone } from '../guide/lessonProgress';
 import { type MenuRow, menuRows } from './menuRows';
 
 /** Every page outside the map, with how things stand there. */
 export function MoreScreen() {
   const { t, language } = useT();
   const facts = {
+    lessonsDone: useLessonsDone(),
     activeMap: useMapPacks().installed.active,
     badges: useUpdateBadges(),
     found: useUpdateCenter().found,
@@ -50,6 +52,7 @@ function PageRow({ path, icon, label, state, tone, badge }: MenuRow) {
   const { push } = useScreens();
   const palette = usePalette();
   const { accent, accentA, text2, bad, groupBg } = palette;
+  const stateColor = tone === 'accent' ? accent : tone ? palette[tone].c : text2;
   return (
     <PressableFeedback look="row" role="button" onPress={() => push(path)} style={styles.row}>
       <View style={[styles.tile, { backgroundColor: accentA }]}>
@@ -60,7 +63,7 @@ function PageRow({ path, icon, label, state, tone, badge }: MenuRow) {
         <T w="medium" size={16}>
           {t(label)}
         </T>
-        <T size={13} color={tone ? palette[tone].c : text2}>
+        <T size={13} color={stateColor}>
           {state}
         </T>
       </View>

@@ -3,6 +3,7 @@ import { en } from '../../i18n/strings';
 import { type MenuFacts, menuRows } from './menuRows';
 
 const QUIET = {
+  lessonsDone: new Set(),
   activeMap: null,
   badges: { app: false, maps: false },
   found: { native: null, js: null },
@@ -26,9 +27,17 @@ const told = (facts: object) =>
     .map(({ state, tone = '', badge }) => [state, tone, badge ? '!' : ''].join('|').replace(/\|+$/, ''));
 
 it('tells how things stand on every page', () => {
-  expect(told({})).toEqual(['Not downloaded', 'Up to date', 'Off', 'Українська · Dark', 'Logs: 2 · 1.5 KB']);
+  expect(told({})).toEqual([
+    'Start here before your first drive|accent',
+    'Not downloaded',
+    'Up to date',
+    'Off',
+    'Українська · Dark',
+    'Logs: 2 · 1.5 KB',
+  ]);
   expect(
     told({
+      lessonsDone: new Set(['car', 'a lesson of another build']),
       activeMap: 'odesa',
       badges: { app: true, maps: true },
       found: { native: {}, js: 'x' },
@@ -37,6 +46,7 @@ it('tells how things stand on every page', () => {
       hasDeveloperTools: true,
     }),
   ).toEqual([
+    'Map tour and lessons · 1 of 8 done',
     'Update available|bad|!',
     'Update available|bad|!',
     'On · shares during trips|ok',
@@ -44,7 +54,7 @@ it('tells how things stand on every page', () => {
     'Recording|bad',
     'Test switches, ELM terminal',
   ]);
-  expect(told({ share: { state: 'unavailable', enabled: true }, activeMap: 'odesa' }).slice(0, 3)).toEqual([
+  expect(told({ share: { state: 'unavailable', enabled: true }, activeMap: 'odesa' }).slice(1, 4)).toEqual([
     'Ready offline|ok',
     'Up to date',
     'Off',

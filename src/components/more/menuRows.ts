@@ -7,6 +7,7 @@ import type { ShareSnapshot, ShareState } from '../../services/sharing/positionS
 import type { UpdateFound } from '../../services/updates/updateRules';
 import type { ToneName } from '../../theme/palette';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
+import { AVAILABLE_LESSONS } from '../guide/lessonCatalog';
 
 /** One page of the menu, with how things stand there. */
 export interface MenuRow {
@@ -14,12 +15,13 @@ export interface MenuRow {
   icon: IconName;
   label: TextKey;
   state: string;
-  tone?: ToneName;
+  tone?: ToneName | 'accent';
   /** Something new waits there. */
   badge?: boolean;
 }
 
 export interface MenuFacts {
+  lessonsDone: ReadonlySet<string>;
   activeMap: string | null;
   badges: { app: boolean; maps: boolean };
   found: Pick<UpdateFound, 'native' | 'js'>;
@@ -36,6 +38,7 @@ export function menuRows(facts: MenuFacts, t: Translate): MenuRow[][] {
   const settings = `${facts.language === 'uk' ? 'Українська' : 'English'} · ${look}`;
   return [
     [
+      guideRow(facts, t),
       mapsRow(facts, t),
       appUpdateRow(facts, t),
       shareRow(facts, t),
@@ -55,6 +58,13 @@ export function menuRows(facts: MenuFacts, t: Translate): MenuRow[][] {
         : []),
     ],
   ];
+}
+
+function guideRow({ lessonsDone }: MenuFacts, t: Translate): MenuRow {
+  const row = { path: '/guide', icon: 'menu_book', label: 'guideTitle' } as const;
+  const done = AVAILABLE_LESSONS.filter(({ id }) => lessonsDone.has(id)).length;
+  if (done === 0) return { ...row, state: t('guideMoreStart'), tone: 'accent' };
+  return { ...row, state: fill(t('guideProgress'), { done, total: AVAILABLE_LESSONS.length }) };
 }
 
 function mapsRow({ badges, activeMap }: MenuFacts, t: Translate): MenuRow {

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';
-import { useClosed, useHasScreen, useParams, useScreens } from '../../platform/screens';
+import { useClosed, useParams, useScreens } from '../../platform/screens';
 import { usePositionPermission } from '../../providers/position';
 import { useRuntime } from '../../providers/runtime';
 import { markOnboardingDone, markWakeOffered } from '../../services/settings/preferences';
@@ -115,7 +115,6 @@ function Heading({ step }: { step: Exclude<Step, 'welcome'> }) {
 function HolderTips() {
   const { t } = useT();
   const { ok } = usePalette();
-  const hasGuide = useHasScreen('/guide');
   return (
     <>
       <ScreenCard style={styles.tips}>
@@ -126,7 +125,7 @@ function HolderTips() {
           </View>
         ))}
       </ScreenCard>
-      {hasGuide && <ScreenNote>{t('obGuideNote')}</ScreenNote>}
+      <ScreenNote>{t('obGuideNote')}</ScreenNote>
     </>
   );
 }
