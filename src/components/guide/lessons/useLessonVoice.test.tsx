@@ -1,25 +1,28 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { I18nProvider } from '../../../i18n/provider';
-import { fake } from '../../../platform/sound.memory';
+import { fake as clock } from '../../../platform/clock.memory';
+import { fake as sound } from '../../../platform/sound.memory';
 import { sayPhrases } from '../../../services/voice/voice';
 import { CAR, PLACES, plan } from '../town/lessonTown';
 import { useLessonVoice } from './useLessonVoice';
 
-it('silences what it has said itself, and nothing that belongs to the drive', () => {
-  const stopped = () => fake.calls.filter(([name]) => name === 'stopSpeaking').length;
-  const open = () => renderHook(useLessonVoice, { wrapper: I18nProvider });
+afterEach(clock.reset);
 
-  const quiet = open();
+it.each([
+  { saidSecondsAgo: null, silences: 0 },
+  { saidSecondsAgo: 2, silences: 1 },
+  { saidSecondsAgo: 60, silences: 0 },
+])('cuts off its own sample when it is left, and no real turn: %o', ({ saidSecondsAgo, silences }) => {
+  const lesson = renderHook(useLessonVoice, { wrapper: I18nProvider });
+  if (saidSecondsAgo !== null) {
+    act(() => lesson.result.current.say(plan(CAR, PLACES[1].at, 0, 1)));
+    clock.advanceUs(saidSecondsAgo * 1e6);
+  }
   sayPhrases([{ id: 'now-left', text: 'Turn left' }], 'en');
-  act(() => quiet.result.current.hush());
-  quiet.unmount();
-  expect(stopped()).toBe(0);
-
-  const talking = open();
-  act(() => talking.result.current.say(plan(CAR, PLACES[1].at, 0, 1)));
+  const stopped = () => sound.calls.filter(([name]) => name === 'stopSpeaking').length;
   const before = stopped();
-  talking.unmount();
-  expect(stopped()).toBe(before + 1);
+  lesson.unmount();
+  expect(stopped() - before).toBe(silences);
 });

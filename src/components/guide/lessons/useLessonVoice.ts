@@ -1,24 +1,28 @@
 import { useEffect, useState } from 'react';
 import { useT } from '../../../i18n/provider';
+import { nowMs } from '../../../platform/clock';
 import { hushVoice } from '../../../services/voice/voice';
 import { sayFirstInstruction } from '../../../services/voice/voiceGuide';
 import type { TownRoute } from '../town/lessonTown';
 
+/** A sample is over by then, and what sounds is about the real route. */
+const SAMPLE_MS = 10_000;
+
 /**
- * The app's own voice, for as long as a lesson shows. The driver may be under way meanwhile: a lesson that has said
- * nothing never silences what is said about the real route.
+ * The app's own voice, for as long as a lesson shows. The driver may be under way meanwhile: a lesson silences only
+ * what it has said itself, never what is said about the real route.
  */
 export function useLessonVoice() {
   const { t, language } = useT();
   const [sample] = useState(() => {
-    let isSaid = false;
+    let endMs = Number.NEGATIVE_INFINITY;
     return {
       begin() {
-        isSaid = true;
+        endMs = nowMs() + SAMPLE_MS;
       },
       hush() {
-        if (isSaid) hushVoice();
-        isSaid = false;
+        if (nowMs() < endMs) hushVoice();
+        endMs = Number.NEGATIVE_INFINITY;
       },
     };
   });
