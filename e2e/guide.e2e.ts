@@ -1,24 +1,63 @@
 import type { Locator, Page } from 'playwright-core';
-import { expect, it } from 'vitest';
-import { PHONE } from './browser';
-import { started } from './buildPage';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { uk } from '../src/i18n/strings';
+import { type AppBrowser, launch, PHONE, passSetUp, serveApp } from './browser';
 import { fingerOn } from './finger';
-import { testPage } from './testPage';
 
-const app = testPage('guide');
+const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 
-/** Opens the app on a phone, for somebody who reads and taps. */
-async function open(path: string) {
-  const page = await app.open({ path, size: PHONE, language: 'uk' });
-  const finger = await fingerOn(page);
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
-  return {
-    page,
-    finger,
-    button,
-    tap: (name: string) => finger.tap(button(name)),
-    sees: (text: string | RegExp) => page.getByText(text).waitFor(),
+let browser: AppBrowser;
+let server: Awaited<ReturnType<typeof serveApp>>;
+let page: Page;
+let finger: Awaited<ReturnType<typeof fingerOn>>;
+
+declare global {
+  /** The last clip that the page has played. */
+  var lastSound: HTMLMediaElement | undefined;
+}
+
+function keepLastSound(): void {
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function () {
+    globalThis.lastSound = this;
+    return play.call(this);
   };
+}
+
+beforeAll(async () => {
+  server = await serveApp();
+  browser = await launch();
+  await browser.context.grantPermissions(['geolocation']);
+  await browser.context.setGeolocation(ODESA);
+  page = await browser.open(server.url, {
+    size: PHONE,
+    language: 'uk',
+    before: page => page.addInitScript(keepLastSound),
+  });
+  await passSetUp(page, uk);
+  finger = await fingerOn(page);
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+});
+
+// Screens below the one on top stay in the page, unseen.
+const seen = { visible: true };
+const button = (name: string) => page.getByRole('button', { name, exact: true }).filter(seen).first();
+const tap = (name: string) => finger.tap(button(name));
+const choose = (name: string) => finger.tap(page.getByRole('radio', { name }));
+const sees = (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor();
+const isSpeaking = () => page.evaluate(() => globalThis.lastSound?.paused === false);
+
+/** Tells the app where it is until it shows this: a place from before the app asked would never reach it. */
+async function locate(shown: string) {
+  let { accuracy } = ODESA;
+  const tell = async () => {
+    await browser.context.setGeolocation({ ...ODESA, accuracy: ++accuracy });
+    return page.getByText(shown).filter(seen).isVisible();
+  };
+  await expect.poll(tell, { timeout: 30_000, interval: 500 }).toBe(true);
 }
 
 /** Finds points of a lesson's drawing in the window, by an element that covers it. */
@@ -29,37 +68,37 @@ async function drawingUnder(surface: Locator) {
   return (x: number, y: number) => ({ x: box.x + scale * x, y: box.y + scale * y });
 }
 
-const said = (page: Page) => page.evaluate(() => voiceHeard.said.join('\n'));
-const isSpeaking = (page: Page) => page.evaluate(() => voiceHeard.isSpeaking());
-
-it('leads through all eight lessons and remembers them', { timeout: 120_000 }, async () => {
-  const { page, finger, button, tap, sees } = await open('/guide');
+it('leads from the map through all eight lessons, and remembers them', { timeout: 120_000 }, async () => {
+  await locate(uk.tourInviteTitle);
+  await tap('Не зараз');
   await tap('Почати уроки');
 
-  await finger.tap(page.getByRole('checkbox', { name: 'Телефон у міцному тримачі' }));
-  await sees('1 з 6');
+  await sees('Урок 1 з 8');
+  await sees(/· готово офлайн/);
+  const holder = page.getByRole('checkbox', { name: 'Телефон у міцному тримачі' });
+  await finger.tap(holder);
+  await expect.poll(() => holder.isChecked()).toBe(true);
   await tap('Далі: Що показує точка');
 
-  await finger.tap(page.getByRole('radio', { name: 'Підміна' }));
+  await choose('Підміна');
   await sees('Показати, де ви за даними GPS');
   await tap('Далі: Поставте авто на мапу');
 
   const streets = await drawingUnder(button('Натисніть і утримуйте там, де авто'));
-  await finger.hold(streets(300, 100));
+  // The card's close button comes up under the finger, which must not press it by leaving.
+  await finger.hold(streets(317, 284));
   await tap('Я тут');
   await sees('Рухайте мапу, доки позначка не стане на авто.');
   // The map glides until the point that the finger held is in the middle, which puts the car here.
-  const aside = streets(129, 325);
+  const aside = streets(112, 141);
   await expect
     .poll(async () => {
       const { x, y, width, height } = (await page.locator('image').boundingBox())!;
       return Math.hypot(x + width / 2 - aside.x, y + height / 2 - aside.y);
     })
     .toBeLessThan(1);
-  await finger.drag(streets(100, 250), streets(150, 140));
+  await finger.drag(streets(100, 100), streets(160, 170));
   await finger.lift();
-  // No finger is at its next place at once.
-  await page.waitForTimeout(500);
   await tap('Тут');
   await sees('Куди дивиться капот?');
   await finger.tapAt(streets(179, 120));
@@ -70,7 +109,7 @@ it('leads through all eight lessons and remembers them', { timeout: 120_000 }, a
   await sees('Точка залишається там, де ви припаркувалися');
   await tap('Далі: Кнопка авто');
 
-  await finger.tap(page.getByRole('radio', { name: 'Жовта' }));
+  await choose('Жовта');
   await sees('Увімкніть запалювання й зачекайте.');
   await tap('Далі: Коли в дорозі глушать GPS');
 
@@ -84,11 +123,10 @@ it('leads through all eight lessons and remembers them', { timeout: 120_000 }, a
   await tap('Далі: Прокладіть маршрут');
 
   const town = await drawingUnder(button('Натисніть і утримуйте будь-де на мапі'));
-  // The card with its close button comes up under the finger, which must not press it by leaving.
   await finger.hold(town(326, 415));
   await tap('Маршрут сюди');
   await sees('Поверніть праворуч');
-  expect(await said(page)).toContain('right');
+  await expect.poll(isSpeaking).toBe(true);
   await tap('Далі: Пошук');
   await tap('Робота');
   await tap('Почати навігацію');
@@ -99,43 +137,45 @@ it('leads through all eight lessons and remembers them', { timeout: 120_000 }, a
   await sees('Голос вимкнено: підказки лише на екрані.');
   await tap('Далі: Офлайн-мапи');
 
-  await finger.tap(button('Завантажити').first());
+  await finger.tap(button('Завантажити'));
   await finger.tap(button('Використовувати: Україна · уся країна'));
   await sees('Ви за межами регіону «Україна · уся країна»');
   await tap('Усі уроки пройдено');
-  const allDone = 'Екскурсія й уроки · пройдено 8 з 8';
-  await sees(allDone);
+  await sees('Екскурсія й уроки · пройдено 8 з 8');
 
   await page.reload();
-  await started(page);
-  await sees(allDone);
+  await sees('Екскурсія й уроки · пройдено 8 з 8');
   await finger.tap(page.getByRole('button', { name: 'Екскурсія мапою' }));
-  await sees('Tour');
+  await locate(uk.tourStatusTitle);
 });
 
 it('goes on with the lesson when the driver goes back in the middle of a drag', async () => {
-  const { page, finger, button, tap, sees } = await open('/guide/lesson?id=place');
+  await page.goto(`${server.url}/guide/lesson?id=place`);
   const streets = await drawingUnder(button('Натисніть і утримуйте там, де авто'));
   await tap('Вказати позицію на мапі');
-  await sees('Де авто?');
+  const title = page.getByText('Де авто?');
+  const { x } = (await title.boundingBox())!;
+  // As a screen reader does. The map reaches far beyond its frame.
+  await button('Тут').evaluate(here => here.scrollIntoView({ inline: 'start' }));
+  expect((await title.boundingBox())!.x).toBe(x);
   await finger.drag(streets(100, 250), streets(150, 150));
   await page.keyboard.press('Escape');
   await sees('Натисніть і утримуйте там, де авто');
   await finger.lift();
-  const title = page.getByText('Поставте авто на мапу');
-  const before = (await title.boundingBox())!.y;
+  const heading = page.getByText('Поставте авто на мапу').filter(seen);
+  const before = (await heading.boundingBox())!.y;
   await finger.drag({ x: 200, y: 800 }, { x: 200, y: 500 });
   await finger.lift();
-  await expect.poll(async () => (await title.boundingBox())!.y).toBeLessThan(before - 100);
+  await expect.poll(async () => (await heading.boundingBox())!.y).toBeLessThan(before - 100);
 });
 
 it('falls silent when the driver leaves the lesson that speaks', async () => {
-  const { page, tap, sees } = await open('/guide/lesson?id=voice');
+  await page.goto(`${server.url}/guide/lesson?id=voice`);
   const volume = page.getByRole('slider');
   await volume.focus();
   await volume.press('ArrowLeft');
-  await expect.poll(() => isSpeaking(page)).toBe(true);
+  await expect.poll(isSpeaking).toBe(true);
   await tap('Назад');
-  await sees('Map');
-  expect(await isSpeaking(page)).toBe(false);
+  await page.locator('.maplibregl-map').filter(seen).waitFor();
+  expect(await isSpeaking()).toBe(false);
 });

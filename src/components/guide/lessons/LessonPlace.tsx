@@ -96,10 +96,15 @@ function SetPositionTab({ onRestart }: { onRestart(): void }) {
         marks={pin && step === 'idle' ? <PinDot {...pin} /> : null}
         overlay={at => (
           <>
-            <MapTag style={at({ x: PLACE_DOT.x + 22, y: PLACE_DOT.y + 24 })}>{t('placeDotTag')}</MapTag>
             <MapTag style={at({ x: PLACE_CAR.x + 18, y: PLACE_CAR.y - 14 })}>{t('placeCarTag')}</MapTag>
-            {pin ? null : <PulseRing {...at(PLACE_CAR)} />}
-            {pin ? null : <MapHint top={56}>{t('placeHoldHint')}</MapHint>}
+            {pin ? null : (
+              <>
+                {/* The pin's card would hide all but a strip of it. */}
+                <MapTag style={at({ x: PLACE_DOT.x + 22, y: PLACE_DOT.y + 24 })}>{t('placeDotTag')}</MapTag>
+                <PulseRing {...at(PLACE_CAR)} />
+                <MapHint top={56}>{t('placeHoldHint')}</MapHint>
+              </>
+            )}
             <Appear from="top" style={overMap.topLeft}>
               <HudChip
                 icon="location_on"
@@ -194,7 +199,7 @@ function PoseTab({ onRestart }: { onRestart(): void }) {
             <>
               <MapChip
                 text={fill(t('poseWifiTag'), { d: distance })}
-                style={[at({ x: 224, y: 176 }), styles.wifiTag]}
+                style={[at({ x: 200, y: 176 }), styles.wifiTag]}
               />
               <Appear from="top" style={overMap.top}>
                 <PoseQuestionCard

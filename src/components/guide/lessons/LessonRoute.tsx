@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../../i18n/provider';
 import { Icon } from '../../../theme/icon';
@@ -65,6 +65,7 @@ export function LessonRoute() {
   const carHeadingDeg = useNudgedHeading(car.headingDeg);
   const isSearching = tab === 'search' && !route;
   const isPlaced = car !== PARKED_CAR;
+  const hasCardOnTop = pin !== undefined && sideClearOf(pin) === 'top';
 
   const routeTo = (to: Point) => {
     planned.current++;
@@ -121,7 +122,9 @@ export function LessonRoute() {
             <MapHint top={isPlaced ? 56 : 12}>{t('routeHoldHint')}</MapHint>
           </>
         )}
-        {isPlaced && !route && !placing ? <PlacedChip onForget={() => setCar(PARKED_CAR)} /> : null}
+        {isPlaced && !route && !placing && !hasCardOnTop ? (
+          <PlacedChip onForget={() => setCar(PARKED_CAR)} />
+        ) : null}
         {pin && !route && !isSearching ? (
           <DroppedPinCard
             {...{ pin, car }}
@@ -131,14 +134,14 @@ export function LessonRoute() {
           />
         ) : null}
         {placing ? (
-          <Appear from="bottom" style={overMap.bottom}>
+          <CardBeside point={placing}>
             <PlacingCard
               step="heading"
               hasHeading={placing.headingDeg !== null}
               onCancel={() => setPlans({})}
               onNext={confirm}
             />
-          </Appear>
+          </CardBeside>
         ) : null}
         {route ? (
           <Appear from="top" style={overMap.top}>
@@ -181,6 +184,18 @@ function PlacedMark({ x, y, headingDeg }: Point & { headingDeg: number | null })
   );
 }
 
+const sideClearOf = ({ y }: Point) => (y > H / 2 ? 'top' : 'bottom');
+
+/** Leaves the point that it is about in sight. */
+function CardBeside({ point, children }: { point: Point; children: ReactNode }) {
+  const side = sideClearOf(point);
+  return (
+    <Appear key={side} from={side} style={overMap[side]}>
+      {children}
+    </Appear>
+  );
+}
+
 /** How far it is from the car, and in which direction. */
 function useWhereIs(car: Point): (point: Point) => string {
   const { language } = useT();
@@ -198,7 +213,7 @@ interface DroppedPinCardProps {
 function DroppedPinCard({ pin, car, onClose, onPlace, onRoute }: DroppedPinCardProps) {
   const { t } = useT();
   return (
-    <Appear from="bottom" style={overMap.bottom}>
+    <CardBeside point={pin}>
       <HudCard
         icon="place"
         tone={useAccentTone()}
@@ -211,7 +226,7 @@ function DroppedPinCard({ pin, car, onClose, onPlace, onRoute }: DroppedPinCardP
           <PillButton icon="alt_route" label={t('routeHere')} onPress={onRoute} primary />
         </CardActions>
       </HudCard>
-    </Appear>
+    </CardBeside>
   );
 }
 

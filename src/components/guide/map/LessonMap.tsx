@@ -30,7 +30,9 @@ export function MapFrame({ width, height, drawing, onScale, children, style, ...
         onLayout={({ nativeEvent }) => onScale?.(nativeEvent.layout.width / width)}
         style={[styles.frame, { aspectRatio: width / height, backgroundColor: land }, style]}
       >
-        <BlurTarget>{drawing}</BlurTarget>
+        <BlurTarget>
+          <View style={styles.drawing}>{drawing}</View>
+        </BlurTarget>
         <FontScaleLimit max={DRAWING_MAX_FONT_SCALE}>{children}</FontScaleLimit>
       </View>
     </BlurScope>
@@ -105,5 +107,7 @@ export function Streets({ minor, major }: Pick<MiniMapProps, 'minor' | 'major'>)
 }
 
 const styles = StyleSheet.create({
+  // Cut off on its own: a frame with more to show would scroll to a button that a screen reader comes to.
+  drawing: { ...StyleSheet.absoluteFill, overflow: 'hidden' },
   frame: { width: '100%', borderRadius: Radius.rL, borderCurve: 'continuous', overflow: 'hidden' },
 });
