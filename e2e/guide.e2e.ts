@@ -156,7 +156,7 @@ it('goes on with the lesson when the driver goes back in the middle of a drag', 
   const title = page.getByText('Де авто?');
   const { x } = (await title.boundingBox())!;
   // As a screen reader does. The map reaches far beyond its frame.
-  await button('Тут').evaluate(here => here.scrollIntoView({ inline: 'start' }));
+  await button('Тут').evaluate(here => here.scrollIntoView({ inline: 'start', block: 'nearest' }));
   expect((await title.boundingBox())!.x).toBe(x);
   await finger.drag(streets(100, 250), streets(150, 150));
   await page.keyboard.press('Escape');

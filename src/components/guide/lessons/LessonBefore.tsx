@@ -127,23 +127,25 @@ function CheckRow({ title, sub, done, subOk, onToggle, action }: Omit<ChecklistR
       >
         {done ? <Icon name="check" size={16} color={ok.fg} /> : null}
       </PressableFeedback>
-      <View style={styles.texts}>
-        <T w="medium">{title}</T>
-        <T size={13} color={subOk ? ok.c : text2}>
-          {sub}
-        </T>
-      </View>
-      {action ? (
-        <PressableFeedback
-          role="button"
-          onPress={action.onPress}
-          style={[styles.action, { backgroundColor: accent }]}
-        >
-          <T w="semibold" size={13} color={onAccent}>
-            {action.label}
+      <View style={styles.content}>
+        <View style={styles.rowTexts}>
+          <T w="medium">{title}</T>
+          <T size={13} color={subOk ? ok.c : text2}>
+            {sub}
           </T>
-        </PressableFeedback>
-      ) : null}
+        </View>
+        {action ? (
+          <PressableFeedback
+            role="button"
+            onPress={action.onPress}
+            style={[styles.action, { backgroundColor: accent }]}
+          >
+            <T w="semibold" size={13} color={onAccent}>
+              {action.label}
+            </T>
+          </PressableFeedback>
+        ) : null}
+      </View>
     </View>
   );
 }
@@ -154,7 +156,7 @@ function ReadyPanel() {
   return (
     <View style={[styles.ready, { backgroundColor: ok.a }]}>
       <Icon name="check" size={20} color={ok.c} />
-      <T size={14} style={styles.texts}>
+      <T size={14} style={styles.readyText}>
         {t('beforeReady')}
       </T>
     </View>
@@ -169,7 +171,16 @@ const styles = StyleSheet.create({
   bar: { height: '100%', borderRadius: Radius.pill },
   row: { flexDirection: 'row', alignItems: 'center', gap: 12, minHeight: 72, paddingVertical: 10 },
   tick: { ...centred, width: 28, height: 28, borderWidth: 2, borderRadius: 14 },
-  texts: { flex: 1, gap: 2 },
-  action: { ...centred, height: 36, paddingHorizontal: 14, borderRadius: Radius.pill },
+  // On a narrow phone the button stands below the texts, which would be squeezed beside it.
+  content: { flex: 1, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 10 },
+  rowTexts: { flexGrow: 1, flexShrink: 1, flexBasis: 180, gap: 2 },
+  action: {
+    ...centred,
+    height: 36,
+    marginLeft: 'auto',
+    paddingHorizontal: 14,
+    borderRadius: Radius.pill,
+  },
+  readyText: { flex: 1 },
   ready: { flexDirection: 'row', alignItems: 'center', gap: 10, padding: 16, borderRadius: Radius.rL },
 });

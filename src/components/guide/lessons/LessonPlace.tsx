@@ -100,7 +100,7 @@ function SetPositionTab({ onRestart }: { onRestart(): void }) {
             {pin ? null : (
               <>
                 {/* The pin's card would hide all but a strip of it. */}
-                <MapTag style={at({ x: PLACE_DOT.x + 22, y: PLACE_DOT.y + 24 })}>{t('placeDotTag')}</MapTag>
+                <MapTag style={at({ x: PLACE_DOT.x + 22, y: PLACE_DOT.y + 12 })}>{t('placeDotTag')}</MapTag>
                 <PulseRing {...at(PLACE_CAR)} />
                 <MapHint top={56}>{t('placeHoldHint')}</MapHint>
               </>
@@ -199,7 +199,7 @@ function PoseTab({ onRestart }: { onRestart(): void }) {
             <>
               <MapChip
                 text={fill(t('poseWifiTag'), { d: distance })}
-                style={[at({ x: 200, y: 176 }), styles.wifiTag]}
+                style={[at({ x: 190, y: 176 }), styles.wifiTag]}
               />
               <Appear from="top" style={overMap.top}>
                 <PoseQuestionCard
