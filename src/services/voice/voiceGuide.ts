@@ -5,6 +5,7 @@ import type { Maneuver } from '../routing/maneuver';
 import type { RouteDestination, RouteSnapshot } from '../routing/routeSnapshot';
 import { type Announcement, Announcer } from './announcer';
 import { announcementPhrases } from './phrases';
+import type { Silence } from './playback/voiceQueue';
 import { spokenDistanceM } from './spokenDistances';
 import { hushVoice, sayPhrases } from './voice';
 import { gainOf, loadFewerAnnouncements, loadVoiceVolume } from './voiceSettings';
@@ -84,17 +85,17 @@ function listed(announcements: readonly Announcement[]): string {
     .join(', ');
 }
 
-/** Says how a route begins, as a sample. */
+/** Says how a route begins, as a sample that the answer cuts off; without one there was nothing to say. */
 export function sayFirstInstruction(
   maneuvers: readonly Maneuver[],
   t: Translate,
   language: Language,
   volume: number = loadVoiceVolume(),
-): void {
+): Silence | undefined {
   const maneuver = maneuvers.find(({ kind }) => kind !== 'depart' && kind !== 'arrive');
   if (!maneuver || volume === 0) return;
   hushVoice();
   const distanceM = spokenDistanceM(maneuver.atM);
   const first: Announcement = { kind: 'maneuver', stage: 'prepare', maneuver, distanceM, thenManeuver: null };
-  sayPhrases(announcementPhrases(first, t, language), language, gainOf(volume));
+  return sayPhrases(announcementPhrases(first, t, language), language, gainOf(volume));
 }

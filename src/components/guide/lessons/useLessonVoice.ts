@@ -1,12 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { useT } from '../../../i18n/provider';
-import { nowMs } from '../../../platform/clock';
-import { hushVoice } from '../../../services/voice/voice';
 import { sayFirstInstruction } from '../../../services/voice/voiceGuide';
 import type { TownRoute } from '../town/lessonTown';
-
-/** A sample is over by then, and what sounds is about the real route. */
-const SAMPLE_MS = 10_000;
 
 /**
  * The app's own voice, for as long as a lesson shows. The driver may be under way meanwhile: a lesson silences only
@@ -14,26 +9,14 @@ const SAMPLE_MS = 10_000;
  */
 export function useLessonVoice() {
   const { t, language } = useT();
-  const [sample] = useState(() => {
-    let endMs = Number.NEGATIVE_INFINITY;
-    return {
-      begin() {
-        endMs = nowMs() + SAMPLE_MS;
-      },
-      hush() {
-        if (nowMs() < endMs) hushVoice();
-        endMs = Number.NEGATIVE_INFINITY;
-      },
-    };
-  });
-  useEffect(() => sample.hush, [sample]);
+  const silence = useRef(() => {});
+  const hush = () => silence.current();
+  useEffect(() => () => silence.current(), []);
   return {
-    hush: sample.hush,
+    hush,
     /** Says the first turn, as loud as the driver's own volume unless told otherwise. */
     say({ snapshot }: TownRoute, volume?: number) {
-      if (!snapshot.maneuvers) return;
-      sample.begin();
-      sayFirstInstruction(snapshot.maneuvers, t, language, volume);
+      silence.current = sayFirstInstruction(snapshot.maneuvers ?? [], t, language, volume) ?? silence.current;
     },
   };
 }

@@ -29,6 +29,9 @@ interface Entry {
   onSpeaker?: boolean;
 }
 
+/** Ends what sounds, if it is still the caller's own. */
+export type Silence = () => void;
+
 /** A lead-in that doesn't end must not make what follows late. */
 const LEAD_IN_MS = 1500;
 
@@ -37,6 +40,8 @@ export class VoiceQueue {
   private waiting: Entry[] = [];
   /** Null while all is silent. */
   private turn: Turn | null = null;
+  /** What was said last, whether or not it has sounded yet. */
+  private latest: readonly Entry[] = [];
   private audioMode: Promise<void> | null = null;
   private noteSink: (text: string) => void = () => {};
   private gain = 1;
@@ -45,9 +50,13 @@ export class VoiceQueue {
 
   constructor(private readonly sounds: PackagedSounds) {}
 
-  /** Says the phrases of one sentence. */
-  readonly sayPhrases = (phrases: readonly VoicePhrase[], language: Language, gain?: number): void => {
+  /** Says the phrases of one sentence. What it answers with cuts them off, unless something else was said after. */
+  readonly sayPhrases = (phrases: readonly VoicePhrase[], language: Language, gain?: number): Silence => {
     this.say(phrases, language, { gain });
+    const said = this.latest;
+    return () => {
+      if (this.latest === said) this.hushVoice();
+    };
   };
 
   /** Says them on the phone's own speaker, wherever other sound goes, if the phone can do that. */
@@ -130,6 +139,7 @@ export class VoiceQueue {
 
   private add(entries: Entry[], note: string, isUrgent = false): void {
     const needsLeadIn = !this.turn && !entries[0]?.onSpeaker && !this.isGuidance && mayWakeDevice();
+    this.latest = entries;
     if (isUrgent) this.waiting.unshift(...entries);
     else this.waiting.push(...entries);
     this.note(needsLeadIn ? `${note}, after a lead-in` : note);
