@@ -14,7 +14,7 @@ import { Appear } from '../guide/Appear';
 import type { Words } from '../map/bannerContent';
 import type { NavStatus } from '../status/navStatus';
 import { CardButton, CardLine, HudCard, hud, usePanelStyle } from './HudKit';
-import { formatAge, formatDuration } from './trustTexts';
+import { formatDuration, sinceTrustedText } from './trustTexts';
 import { useAgeMs } from './useAge';
 
 /** Below it the last trusted position is no news. */
@@ -110,7 +110,6 @@ export function SinceTrustedStrip({ position }: { position: ShownPosition }) {
   const since = trust === 'TRUSTED' || manual || simulatedOutage ? undefined : lastTrustedFixAt;
   const ageMs = useAgeMs(since);
   if (ageMs < STRIP_AFTER_MS) return null;
-  const age = formatAge(ageMs, t);
   const isFar = backM !== undefined && backM >= SHOWN_BACK_M;
   return (
     <Appear from="top">
@@ -118,9 +117,7 @@ export function SinceTrustedStrip({ position }: { position: ShownPosition }) {
         <GlassFill radius={Radius.rL} />
         <Icon name="history" size={16} color={text2} />
         <T w="medium" size={13} style={styles.since}>
-          {isFar
-            ? fill(t('sinceTrustedBack'), { age, d: formatDistance(backM, language) })
-            : fill(t('sinceTrusted'), { age })}
+          {sinceTrustedText({ ageMs, backM: isFar ? backM : undefined }, t, language)}
         </T>
       </View>
     </Appear>

@@ -1,3 +1,5 @@
+import { formatDistance } from '../../i18n/format';
+import type { Language } from '../../i18n/language';
 import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
@@ -25,6 +27,17 @@ export function trustAlertText(
   if (!alert) return null;
   // Satellites that are back soon make the adapter unimportant.
   return trust === 'REACQUIRING' || adapter === 'on' ? t(alert) : `${t(alert)} ${t('alertPhoneOnly')}`;
+}
+
+/** How long ago the position was last trusted, and how far back on the way. */
+export function sinceTrustedText(
+  { ageMs, backM }: { ageMs: number; backM?: number },
+  t: Translate,
+  language: Language,
+): string {
+  const age = formatAge(ageMs, t);
+  if (backM === undefined) return fill(t('sinceTrusted'), { age });
+  return fill(t('sinceTrustedBack'), { age, d: formatDistance(backM, language) });
 }
 
 /** "75:03": minutes and seconds. */

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
+import { Icon } from '../../../theme/icon';
 import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
@@ -117,6 +118,20 @@ export function ChoiceChips<Value extends string>({
   );
 }
 
+/** Says that all is in order, and what the driver can do then. */
+export function OkPanel({ text, children }: { text: string; children?: ReactNode }) {
+  const { ok } = usePalette();
+  return (
+    <View style={[styles.ok, { backgroundColor: ok.a }]} aria-live="polite">
+      <Icon name="check" size={20} color={ok.c} />
+      <T size={14} style={[styles.text, styles.fill]}>
+        {text}
+      </T>
+      {children}
+    </View>
+  );
+}
+
 /** Fades its children in once; a new key does it again. */
 export function FadeIn({ children, ms = 400 }: { children: ReactNode; ms?: number }) {
   return <Animated.View style={[FADE, { animationDuration: ms }]}>{children}</Animated.View>;
@@ -173,6 +188,7 @@ const styles = StyleSheet.create({
     borderWidth: 1.5,
     borderRadius: Radius.pill,
   },
+  ok: { flexDirection: 'row', alignItems: 'center', gap: 10, padding: 14, borderRadius: Radius.rL },
   anchor: { position: 'absolute', width: 0, height: 0, pointerEvents: 'none' },
   ring: { position: 'absolute', borderWidth: 3 },
 });

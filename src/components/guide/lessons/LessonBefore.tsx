@@ -12,7 +12,7 @@ import { PressableFeedback } from '../../../theme/pressable';
 import { ScreenSection } from '../../../theme/section';
 import { T } from '../../../theme/text';
 import { useNavStatus } from '../../status/useNavStatus';
-import { LessonIntro } from '../kit/LessonKit';
+import { LessonIntro, OkPanel } from '../kit/LessonKit';
 
 interface ChecklistRow {
   key: string;
@@ -44,7 +44,7 @@ export function LessonBefore() {
           <CheckRow key={key} {...row} />
         ))}
       </ScreenSection>
-      {isReady ? <ReadyPanel /> : null}
+      {isReady ? <OkPanel text={t('beforeReady')} /> : null}
     </>
   );
 }
@@ -150,19 +150,6 @@ function CheckRow({ title, sub, done, subOk, onToggle, action }: Omit<ChecklistR
   );
 }
 
-function ReadyPanel() {
-  const { t } = useT();
-  const { ok } = usePalette();
-  return (
-    <View style={[styles.ready, { backgroundColor: ok.a }]}>
-      <Icon name="check" size={20} color={ok.c} />
-      <T size={14} style={styles.readyText}>
-        {t('beforeReady')}
-      </T>
-    </View>
-  );
-}
-
 const centred = { alignItems: 'center', justifyContent: 'center' } as const;
 
 const styles = StyleSheet.create({
@@ -173,7 +160,7 @@ const styles = StyleSheet.create({
   tick: { ...centred, width: 28, height: 28, borderWidth: 2, borderRadius: 14 },
   // On a narrow phone the button stands below the texts, which would be squeezed beside it.
   content: { flex: 1, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 10 },
-  rowTexts: { flexGrow: 1, flexShrink: 1, flexBasis: 180, gap: 2 },
+  rowTexts: { flexGrow: 1, flexShrink: 1, flexBasis: 150, gap: 2 },
   action: {
     ...centred,
     height: 36,
@@ -181,6 +168,4 @@ const styles = StyleSheet.create({
     paddingHorizontal: 14,
     borderRadius: Radius.pill,
   },
-  readyText: { flex: 1 },
-  ready: { flexDirection: 'row', alignItems: 'center', gap: 10, padding: 16, borderRadius: Radius.rL },
 });

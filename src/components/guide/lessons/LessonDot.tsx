@@ -1,24 +1,19 @@
 import { useState } from 'react';
 import type { ViewStyle } from 'react-native';
 import { Circle } from 'react-native-svg';
-import { formatDistance } from '../../../i18n/format';
 import { useT } from '../../../i18n/provider';
-import { fill, type TextKey } from '../../../i18n/strings';
-import { type ToneName, usePalette } from '../../../theme/palette';
+import type { TextKey } from '../../../i18n/strings';
+import { usePalette } from '../../../theme/palette';
 import { ChoiceChips, ExplainCard, LessonIntro } from '../kit/LessonKit';
 import { Puck } from '../map/glyphs';
 import { MiniMap } from '../map/LessonMap';
-import { BELOW_PILL, MapChip, StatusPillMock } from '../map/MapMocks';
+import { MapChip, SinceTrustedMock, type StatusLook, StatusPillMock } from '../map/MapMocks';
 import { useNudgedHeading } from '../map/useNudgedHeading';
 
 type DotState = 'ok' | 'approx' | 'nofix' | 'spoof' | 'reacq';
 
-interface DotLook {
+interface DotLook extends StatusLook {
   chip: TextKey;
-  color: ToneName;
-  label: TextKey;
-  source: TextKey;
-  accuracyM: number;
   /** Of the circle, in units of the map. */
   r: number;
   app: TextKey;
@@ -68,13 +63,12 @@ const GHOST = { cx: 318, cy: 98 };
 
 /** The five things that the position dot can say. */
 export function LessonDot() {
-  const { t, language } = useT();
+  const { t } = useT();
   const palette = usePalette();
   const [state, setState] = useState<DotState>('nofix');
   const headingDeg = useNudgedHeading(0);
-  const { color, label, source, accuracyM, r, app, you } = STATES[state];
+  const { r, app, you, ...status } = STATES[state];
   const trusted = state === 'ok';
-  const since = { age: fill(t('ageMinutes'), { m: 4 }), d: formatDistance(2300, language) };
   return (
     <>
       <LessonIntro>{t('dotIntro')}</LessonIntro>
@@ -87,15 +81,8 @@ export function LessonDot() {
           </>
         }
       >
-        <StatusPillMock
-          {...{ accuracyM, trusted }}
-          color={palette[color]}
-          label={t(label)}
-          source={t(source)}
-        />
-        {state === 'nofix' ? (
-          <MapChip text={fill(t('sinceTrustedBack'), since)} style={{ left: 10, top: BELOW_PILL }} />
-        ) : null}
+        <StatusPillMock {...status} trusted={trusted} />
+        {state === 'nofix' ? <SinceTrustedMock minutes={4} backM={2300} /> : null}
         {state === 'spoof' ? <MapChip text={t('showGhost')} button style={GHOST_BUTTON} /> : null}
       </MiniMap>
       <ChoiceChips<DotState>

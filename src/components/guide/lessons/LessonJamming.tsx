@@ -2,21 +2,18 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { Circle, G, Path } from 'react-native-svg';
-import { formatDistance } from '../../../i18n/format';
 import { useT } from '../../../i18n/provider';
-import { fill } from '../../../i18n/strings';
 import { Icon } from '../../../theme/icon';
 import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
 import { T } from '../../../theme/text';
-import { formatAge } from '../../hud/trustTexts';
 import { Appear } from '../Appear';
 import { ExplainCard, FadeIn, LessonIntro } from '../kit/LessonKit';
 import { LessonTabs } from '../kit/LessonTabs';
 import { CarGlyph, Puck } from '../map/glyphs';
 import { MiniMap } from '../map/LessonMap';
-import { BELOW_PILL, MapChip, StatusPillMock } from '../map/MapMocks';
+import { MapChip, SinceTrustedMock, StatusPillMock } from '../map/MapMocks';
 import { useMapColors } from '../map/useMapColors';
 import {
   JAM_STAGE_DISTANCES,
@@ -96,7 +93,8 @@ export function LessonJamming() {
         ]}
       />
       <MiniMap {...MAP} marks={<Drive {...{ row, stage, withAdapter }} />}>
-        <Status row={row} trusted={stage === 0} />
+        <StatusPillMock {...row} trusted={stage === 0} />
+        {row.since ? <SinceTrustedMock {...row.since} /> : null}
         {isCarShown(stage, withAdapter) ? (
           <Appear from="none" style={StyleSheet.absoluteFill}>
             <MapChip text={t('jamCarTag')} style={styles.carTag} />
@@ -176,33 +174,6 @@ function Drive({ row, stage, withAdapter }: DriveProps) {
   );
 }
 
-function Status({ row, trusted }: { row: JamStage; trusted: boolean }) {
-  const { t, language } = useT();
-  const palette = usePalette();
-  const { color, label, source, accuracyM, since } = row;
-  const age = since && formatAge(since.minutes * 60_000, t);
-  return (
-    <>
-      <StatusPillMock
-        {...{ accuracyM, trusted }}
-        color={palette[color]}
-        label={t(label)}
-        source={t(source)}
-      />
-      {since ? (
-        <MapChip
-          text={
-            since.backM === undefined
-              ? fill(t('sinceTrusted'), { age })
-              : fill(t('sinceTrustedBack'), { age, d: formatDistance(since.backM, language) })
-          }
-          style={styles.since}
-        />
-      ) : null}
-    </>
-  );
-}
-
 function PlayButton({ playing, onPress }: { playing: boolean; onPress(): void }) {
   const { t } = useT();
   const { accent, onAccent } = usePalette();
@@ -263,7 +234,6 @@ const RUNNING = {
 const centred = { alignItems: 'center', justifyContent: 'center' } as const;
 
 const styles = StyleSheet.create({
-  since: { left: 10, top: BELOW_PILL },
   carTag: { right: 10, bottom: 10 },
   controls: { flexDirection: 'row', gap: 4 },
   play: { ...centred, width: 44, height: 52, borderRadius: Radius.r },

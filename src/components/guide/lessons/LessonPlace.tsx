@@ -1,11 +1,10 @@
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Circle, G, Path, Rect, Text as SvgText } from 'react-native-svg';
 import { formatDistance } from '../../../i18n/format';
 import { useT } from '../../../i18n/provider';
 import { fill } from '../../../i18n/strings';
-import { Icon } from '../../../theme/icon';
-import { Font, Radius } from '../../../theme/measures';
+import { Font } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
 import { ScreenCard } from '../../../theme/section';
@@ -13,7 +12,7 @@ import { T } from '../../../theme/text';
 import { CardActions, CardButton, CardLine, HudCard, HudChip, useAccentTone } from '../../hud/HudKit';
 import { PoseQuestionCard } from '../../hud/PlacingCards';
 import { Appear } from '../Appear';
-import { ExplainCard, LessonIntro, PulseRing, StepsCard } from '../kit/LessonKit';
+import { ExplainCard, LessonIntro, OkPanel, PulseRing, StepsCard } from '../kit/LessonKit';
 import { LessonTabs } from '../kit/LessonTabs';
 import type { Point, Rectangle } from '../map/drawing';
 import { PinDot } from '../map/glyphs';
@@ -136,9 +135,9 @@ function SetPositionTab({ onRestart }: { onRestart(): void }) {
       />
       {step === 'done' ? (
         <Appear from="none">
-          <Verdict>
+          <OkPanel text={t('placeDone')}>
             <LessonLink label={t('placeAgain')} onPress={onRestart} />
-          </Verdict>
+          </OkPanel>
         </Appear>
       ) : null}
     </>
@@ -220,7 +219,7 @@ function PoseTab({ onRestart }: { onRestart(): void }) {
           <T size={14} color={text2} style={styles.body}>
             {t(isElsewhere ? 'poseNoBody' : 'poseYesBody')}
           </T>
-          {step === 'done' ? <Verdict /> : null}
+          {step === 'done' ? <OkPanel text={t('placeDone')} /> : null}
           <View style={styles.askAgain}>
             <LessonLink label={t('poseAskAgain')} onPress={onRestart} />
           </View>
@@ -265,21 +264,6 @@ function WifiCircle() {
   );
 }
 
-/** The car is on the map. */
-function Verdict({ children }: { children?: ReactNode }) {
-  const { t } = useT();
-  const { ok } = usePalette();
-  return (
-    <View style={[styles.verdict, { backgroundColor: ok.a }]}>
-      <Icon name="check" size={20} color={ok.c} />
-      <T size={14} style={[styles.body, styles.fill]}>
-        {t('placeDone')}
-      </T>
-      {children}
-    </View>
-  );
-}
-
 function LessonLink({ label, onPress }: { label: string; onPress(): void }) {
   const { accent } = usePalette();
   return (
@@ -292,11 +276,9 @@ function LessonLink({ label, onPress }: { label: string; onPress(): void }) {
 }
 
 const styles = StyleSheet.create({
-  fill: { flex: 1 },
   // Keeps off the frame.
   wifiTag: { marginRight: 10 },
   body: { lineHeight: 20 },
-  verdict: { flexDirection: 'row', alignItems: 'center', gap: 10, padding: 14, borderRadius: Radius.rL },
   askAgain: { alignItems: 'flex-start' },
   link: { paddingVertical: 4 },
 });

@@ -1,13 +1,9 @@
 import type { TextKey } from '../../../i18n/strings';
-import type { ToneName } from '../../../theme/palette';
 import type { Point } from '../map/drawing';
+import type { StatusLook } from '../map/MapMocks';
 
 /** What the home screen shows at one stage of the drive, and what there is to say about it. */
-export interface JamStage {
-  color: ToneName;
-  label: TextKey;
-  source: TextKey;
-  accuracyM: number;
+export interface JamStage extends StatusLook {
   /** Of the dot's circle, in units of the map. */
   r: number;
   /** Since the last trusted position. */

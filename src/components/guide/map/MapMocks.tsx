@@ -1,38 +1,48 @@
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { useT } from '../../../i18n/provider';
+import type { TextKey } from '../../../i18n/strings';
 import { GlassFill } from '../../../theme/blur';
 import { Radius } from '../../../theme/measures';
-import { type Tone, usePalette } from '../../../theme/palette';
+import { type ToneName, usePalette } from '../../../theme/palette';
 import { T } from '../../../theme/text';
+import { sinceTrustedText } from '../../hud/trustTexts';
 
 /** Pictures of what the home screen shows over its map. Nothing here can be tapped. */
 
 /** Metres; a position less sure than this may be on another road. */
 const ROUGH_M = 25;
-/** Points from the map's upper edge to what stands below the pill. */
-export const BELOW_PILL = 74;
 
-export interface StatusPillMockProps {
-  color: Tone;
-  label: string;
+/** What the pill says of a position. */
+export interface StatusLook {
+  color: ToneName;
+  label: TextKey;
   /** Where the position comes from. */
-  source: string;
+  source: TextKey;
   accuracyM: number;
-  trusted: boolean;
 }
 
-export function StatusPillMock({ color, label, source, accuracyM, trusted }: StatusPillMockProps) {
-  const { shadow, text, text2, warn } = usePalette();
-  const [origin, accuracy] = [`${source} · `, `±${Math.round(accuracyM)}\u00a0m`];
+export function StatusPillMock({
+  color,
+  label,
+  source,
+  accuracyM,
+  trusted,
+}: StatusLook & { trusted: boolean }) {
+  const { t } = useT();
+  const palette = usePalette();
+  const { shadow, text, text2, warn } = palette;
+  const tone = palette[color];
+  const [origin, accuracy] = [`${t(source)} · `, `±${Math.round(accuracyM)}\u00a0m`];
   const isRough = accuracyM > ROUGH_M && !trusted;
   return (
     <View style={[styles.pill, { boxShadow: shadow }]}>
       <GlassFill radius={Radius.pill} />
-      <View style={[styles.halo, { backgroundColor: color.a }]}>
-        <View style={[styles.dot, { backgroundColor: color.c }]} />
+      <View style={[styles.halo, { backgroundColor: tone.a }]}>
+        <View style={[styles.dot, { backgroundColor: tone.c }]} />
       </View>
       <View style={styles.texts}>
         <T w="semibold" fit>
-          {label}
+          {t(label)}
         </T>
         <T size={12} color={text2} fit>
           {origin}
@@ -41,6 +51,13 @@ export function StatusPillMock({ color, label, source, accuracyM, trusted }: Sta
       </View>
     </View>
   );
+}
+
+/** Below the pill: since when GPS can't be trusted. */
+export function SinceTrustedMock({ minutes, backM }: { minutes: number; backM?: number }) {
+  const { t, language } = useT();
+  const text = sinceTrustedText({ ageMs: minutes * 60_000, backM }, t, language);
+  return <MapChip text={text} style={styles.belowPill} />;
 }
 
 export interface MapChipProps {
@@ -88,6 +105,7 @@ const styles = StyleSheet.create({
   halo: { ...centred, width: 22, height: 22, borderRadius: 11 },
   dot: { width: 12, height: 12, borderRadius: 6 },
   texts: { flex: 1, gap: 1 },
+  belowPill: { left: 10, top: 74 },
   chip: {
     position: 'absolute',
     justifyContent: 'center',
