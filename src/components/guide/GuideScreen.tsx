@@ -107,9 +107,10 @@ interface LessonRowProps {
 function LessonRow({ lesson, isDone, onPress }: LessonRowProps) {
   const { t } = useT();
   const { ok, surface, text2 } = usePalette();
+  const tick = { role: 'img', 'aria-label': t('obDone') } as const;
   return (
     <PressableFeedback look="row" role="button" onPress={onPress} style={styles.row}>
-      <View style={[styles.badge, { backgroundColor: isDone ? ok.c : surface }]}>
+      <View {...(isDone && tick)} style={[styles.badge, { backgroundColor: isDone ? ok.c : surface }]}>
         {isDone ? (
           <Icon name="check" size={15} color={ok.fg} />
         ) : (

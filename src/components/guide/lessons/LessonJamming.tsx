@@ -119,14 +119,17 @@ export function LessonJamming() {
           />
         ))}
       </View>
-      <FadeIn key={`${tab} ${stage}`}>
-        <ExplainCard
-          rows={[
-            { label: t('guideApp'), text: t(row.app) },
-            { label: t('guideYou'), text: t(row.you), strong: true },
-          ]}
-        />
-      </FadeIn>
+      {/* While the drive plays, the words change by themselves. */}
+      <View aria-live="polite">
+        <FadeIn key={`${tab} ${stage}`}>
+          <ExplainCard
+            rows={[
+              { label: t('guideApp'), text: t(row.app) },
+              { label: t('guideYou'), text: t(row.you), strong: true },
+            ]}
+          />
+        </FadeIn>
+      </View>
     </>
   );
 }
