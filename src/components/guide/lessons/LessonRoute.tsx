@@ -122,7 +122,7 @@ export function LessonRoute() {
             <MapHint top={isPlaced ? 56 : 12}>{t('routeHoldHint')}</MapHint>
           </>
         )}
-        {isPlaced && !route && !placing && !hasCardOnTop ? (
+        {isPlaced && !isSearching && !route && !placing && !hasCardOnTop ? (
           <PlacedChip onForget={() => setCar(PARKED_CAR)} />
         ) : null}
         {pin && !route && !isSearching ? (
