@@ -9,18 +9,15 @@ import {
   useVoiceVolume,
 } from '../../services/voice/voiceSettings';
 import { Segmented } from '../../theme/buttons';
-import { ScreenNote, ScreenRow, ScreenSection } from '../../theme/section';
+import { ScreenNote, ScreenSection } from '../../theme/section';
 import { SwitchRow } from '../../theme/settingRows';
-import { LevelSlider } from '../../theme/slider';
 import { T } from '../../theme/text';
-
-/** Volumes go from 0 to 1. */
-const LEVELS = 10;
+import { LOUDEST, VolumeLevel } from './VolumeLevel';
 
 /** How the route is spoken; each choice is heard at once. */
 export function VoiceVolumeSection() {
   const { t, language } = useT();
-  const level = Math.round(LEVELS * useVoiceVolume());
+  const level = Math.round(LOUDEST * useVoiceVolume());
   const name = useVoiceName();
   const fewer = useFewerAnnouncements();
 
@@ -30,24 +27,14 @@ export function VoiceVolumeSection() {
   };
   return (
     <ScreenSection title={t('routeVoice')} plain>
-      <ScreenRow
-        labelKey="voiceVolumeLevel"
-        value={level > 0 ? `${(100 / LEVELS) * level}%` : t('voiceVolumeOff')}
-      />
-      <LevelSlider
-        value={level}
-        min={0}
-        max={LEVELS}
-        step={1}
-        label={t('voiceVolume')}
-        onValueChange={next => {
-          if (next !== level) saveVoiceVolume(next / LEVELS);
-        }}
+      <VolumeLevel
+        level={level}
+        note="voiceVolumeNote"
+        onChange={next => saveVoiceVolume(next / LOUDEST)}
         onRelease={last => {
           if (last > 0) playSample();
         }}
       />
-      <ScreenNote>{t(level > 0 ? 'voiceVolumeNote' : 'voiceVolumeOffNote')}</ScreenNote>
       {level > 0 && (
         <>
           <T size={14}>{t('voiceName')}</T>

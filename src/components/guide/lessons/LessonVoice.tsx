@@ -5,10 +5,10 @@ import { useT } from '../../../i18n/provider';
 import { fill, type TextKey } from '../../../i18n/strings';
 import { useAudioOutput } from '../../../providers/audioOutput';
 import { usePalette } from '../../../theme/palette';
-import { ScreenCard, ScreenNote, ScreenRow, SectionLabel } from '../../../theme/section';
-import { LevelSlider } from '../../../theme/slider';
+import { ScreenSection } from '../../../theme/section';
 import { T } from '../../../theme/text';
 import { RouteBanner } from '../../map/RouteBanner';
+import { LOUDEST, VolumeLevel } from '../../settings/VolumeLevel';
 import { LessonIntro } from '../kit/LessonKit';
 import { Puck, RouteLine } from '../map/glyphs';
 import { overMap } from '../map/MapTags';
@@ -18,7 +18,6 @@ import { useLessonVoice } from './useLessonVoice';
 
 /** North from the car and then to the right, which the texts speak of. */
 const DESTINATION = { x: 330, y: TOP + 200 };
-const LOUDEST = 10;
 
 /** The voice: how loud, where it plays, and how to silence it. */
 export function LessonVoice() {
@@ -57,25 +56,17 @@ export function LessonVoice() {
           turnM={route.snapshot.maneuvers?.[1]?.atM ?? 0}
         />
       </TownMap>
-      <View style={styles.volume}>
-        <SectionLabel>{t('voiceVolume')}</SectionLabel>
-        <ScreenCard>
-          <ScreenRow labelKey="voiceVolumeLevel" value={level ? `${level * 10}%` : t('voiceVolumeOff')} />
-          <LevelSlider
-            value={level}
-            min={0}
-            max={LOUDEST}
-            step={1}
-            label={t('voiceVolume')}
-            onValueChange={next => {
-              setLevel(next);
-              if (next === 0) voice.hush();
-            }}
-            onRelease={released => voice.say(route, released / LOUDEST)}
-          />
-          <ScreenNote>{t(level ? 'voiceLessonVolumeNote' : 'voiceVolumeOffNote')}</ScreenNote>
-        </ScreenCard>
-      </View>
+      <ScreenSection title={t('voiceVolume')} plain>
+        <VolumeLevel
+          level={level}
+          note="voiceLessonVolumeNote"
+          onChange={next => {
+            setLevel(next);
+            if (next === 0) voice.hush();
+          }}
+          onRelease={last => voice.say(route, last / LOUDEST)}
+        />
+      </ScreenSection>
     </>
   );
 }
@@ -102,7 +93,6 @@ function Caption({ text, isQuiet, turnM }: CaptionProps) {
 }
 
 const styles = StyleSheet.create({
-  volume: { gap: 8 },
   caption: {
     position: 'absolute',
     left: '34%',

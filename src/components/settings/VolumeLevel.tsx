@@ -1,0 +1,42 @@
+import { useT } from '../../i18n/provider';
+import type { TextKey } from '../../i18n/strings';
+import { ScreenNote, ScreenRow } from '../../theme/section';
+import { LevelSlider } from '../../theme/slider';
+
+/** As loud as the phone. */
+export const LOUDEST = 10;
+
+interface VolumeLevelProps {
+  /** Steps; 0 is off. */
+  level: number;
+  /** While it isn't off. */
+  note: TextKey;
+  /** Only for new levels. */
+  onChange(level: number): void;
+  onRelease(level: number): void;
+}
+
+/** Sets how loud the route is spoken. */
+export function VolumeLevel({ level, note, onChange, onRelease }: VolumeLevelProps) {
+  const { t } = useT();
+  return (
+    <>
+      <ScreenRow
+        labelKey="voiceVolumeLevel"
+        value={level > 0 ? `${(100 / LOUDEST) * level}%` : t('voiceVolumeOff')}
+      />
+      <LevelSlider
+        value={level}
+        min={0}
+        max={LOUDEST}
+        step={1}
+        label={t('voiceVolume')}
+        onValueChange={next => {
+          if (next !== level) onChange(next);
+        }}
+        onRelease={onRelease}
+      />
+      <ScreenNote>{t(level > 0 ? note : 'voiceVolumeOffNote')}</ScreenNote>
+    </>
+  );
+}
