@@ -96,11 +96,14 @@ function shrink(texts: FittedText[]): void {
 
 /** The largest share of its size, down to a half, at which a text fits. */
 function fittingShare({ element, fontSize, lines }: FittedText): number {
+  // Otherwise a browser breaks a word that is too long, and finds that it fits.
+  element.style.overflowWrap = 'normal';
   const fitsAt = (share: number) => {
     element.style.fontSize = `${fontSize * share}px`;
     if (lines === 1) return fitsLine(element);
     // Letters may reach out of a low last line, but never by half a line.
-    return element.scrollHeight < element.clientHeight + fontSize / 2;
+    const isLow = element.scrollHeight < element.clientHeight + fontSize / 2;
+    return isLow && element.scrollWidth <= element.clientWidth;
   };
   if (fitsAt(1)) return 1;
   let fitting = SMALLEST_FIT;

@@ -176,7 +176,7 @@ const styles = StyleSheet.create({
   explanation: { gap: 3, paddingVertical: 14 },
   label: { letterSpacing: 0.3 },
   text: { lineHeight: 20 },
-  step: { flexDirection: 'row', gap: 12, paddingVertical: 14 },
+  step: { flexDirection: 'row', alignItems: 'baseline', gap: 12, paddingVertical: 14 },
   number: { ...centred, width: 24, height: 24, marginVertical: -2, borderRadius: 12 },
   chips: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
   chip: {

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../../i18n/provider';
 import { fill } from '../../../i18n/strings';
+import { useWindow } from '../../../platform/display';
 import { useScreens } from '../../../platform/screens';
 import { installedRegion } from '../../../services/offline-map/installedMaps';
 import { useMapPacks } from '../../../services/offline-map/offlineMaps';
@@ -28,6 +29,9 @@ interface ChecklistRow {
 }
 
 const ADAPTER_SUB = { on: 'beforeAdapterOn', searching: 'obdSearching', off: 'obdNotConnected' } as const;
+
+/** Points; with less room for the texts, the button stands below them. */
+const TEXTS_WIDTH = 150;
 
 /** What to see to before a drive. Part of it the app finds out by itself. */
 export function LessonBefore() {
@@ -112,6 +116,7 @@ function Progress({ done, total }: { done: number; total: number }) {
 
 function CheckRow({ title, sub, done, subOk, onToggle, action }: Omit<ChecklistRow, 'key'>) {
   const { ok, text2, accent, onAccent } = usePalette();
+  const { fontScale } = useWindow();
   const tick = done ? { borderColor: ok.c, backgroundColor: ok.c } : { borderColor: text2 };
   return (
     <View style={styles.row}>
@@ -128,7 +133,7 @@ function CheckRow({ title, sub, done, subOk, onToggle, action }: Omit<ChecklistR
         {done ? <Icon name="check" size={16} color={ok.fg} /> : null}
       </PressableFeedback>
       <View style={styles.content}>
-        <View style={styles.rowTexts}>
+        <View style={[styles.rowTexts, { flexBasis: TEXTS_WIDTH * fontScale }]}>
           <T w="medium">{title}</T>
           <T size={13} color={subOk ? ok.c : text2}>
             {sub}
@@ -158,9 +163,8 @@ const styles = StyleSheet.create({
   bar: { height: '100%', borderRadius: Radius.pill },
   row: { flexDirection: 'row', alignItems: 'center', gap: 12, minHeight: 72, paddingVertical: 10 },
   tick: { ...centred, width: 28, height: 28, borderWidth: 2, borderRadius: 14 },
-  // On a narrow phone the button stands below the texts, which would be squeezed beside it.
   content: { flex: 1, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 10 },
-  rowTexts: { flexGrow: 1, flexShrink: 1, flexBasis: 150, gap: 2 },
+  rowTexts: { flexGrow: 1, flexShrink: 1, gap: 2 },
   action: {
     ...centred,
     height: 36,

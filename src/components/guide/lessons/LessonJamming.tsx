@@ -3,11 +3,12 @@ import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { Circle, G, Path } from 'react-native-svg';
 import { useT } from '../../../i18n/provider';
+import { DRAWING_MAX_FONT_SCALE } from '../../../theme/fontScale';
 import { Icon } from '../../../theme/icon';
 import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
-import { T } from '../../../theme/text';
+import { EVEN_LINES, T } from '../../../theme/text';
 import { Appear } from '../Appear';
 import { ExplainCard, FadeIn, LessonIntro } from '../kit/LessonKit';
 import { LessonTabs } from '../kit/LessonTabs';
@@ -220,7 +221,14 @@ function StageButton({ label, isCurrent, fill: filled, onPress }: StageButtonPro
         )}
       </View>
       <View style={styles.stageLabel}>
-        <T w="semibold" size={11} color={isCurrent ? text : text2} fit={2} style={styles.centred}>
+        <T
+          w="semibold"
+          size={11}
+          color={isCurrent ? text : text2}
+          maxFontSizeMultiplier={DRAWING_MAX_FONT_SCALE}
+          fit={2}
+          style={styles.centred}
+        >
           {label}
         </T>
       </View>
@@ -241,9 +249,8 @@ const styles = StyleSheet.create({
   controls: { flexDirection: 'row', gap: 4 },
   play: { ...centred, width: 44, height: 52, borderRadius: Radius.r },
   stage: { flex: 1, alignItems: 'center', height: 52, paddingTop: 10, borderRadius: Radius.r },
-  stageLabel: { flex: 1, justifyContent: 'center' },
-  // A browser evens the lines out; no letter is left alone.
-  centred: { textAlign: 'center', ...{ textWrap: 'balance' } },
+  stageLabel: { flex: 1, alignSelf: 'stretch', justifyContent: 'center', paddingHorizontal: 2 },
+  centred: { textAlign: 'center', ...EVEN_LINES },
   track: { width: '78%', height: 4, borderRadius: 2, overflow: 'hidden' },
   bar: { width: '100%', height: '100%', borderRadius: 2 },
 });

@@ -3,7 +3,7 @@ import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
-import { T } from '../../../theme/text';
+import { EVEN_LINES, T } from '../../../theme/text';
 import { ManualChip } from '../../hud/PlacingCards';
 import { Appear, useAppearing } from '../Appear';
 
@@ -70,5 +70,5 @@ const styles = StyleSheet.create({
   },
   hintRow: { position: 'absolute', left: MARGIN, right: MARGIN, alignItems: 'center', pointerEvents: 'none' },
   hint: { paddingHorizontal: 14, paddingVertical: 8, borderRadius: Radius.pill },
-  centred: { textAlign: 'center' },
+  centred: { textAlign: 'center', ...EVEN_LINES },
 });

@@ -62,10 +62,13 @@ export function PlacingMap({
   startAt,
   overlay,
   onLongPress,
-  view: { height, top } = WHOLE_FRAME,
+  view = WHOLE_FRAME,
 }: PlacingMapProps) {
   const { t } = useT();
   const [scale, setScale] = useScale();
+  const { top } = view;
+  // On a narrow phone it shows more of the map, or the cards would hide the car.
+  const height = Math.max(view.height, PLACING_FRAME.h / scale);
   const { pan, onCar, handlers, glideTo } = useDraggedMap(car, { scale, height, top });
   const [headingDeg, setHeading] = useState<number | null>(null);
   const upDeg = useNudgedHeading(0);
