@@ -27,6 +27,15 @@ it('shrinks a text just enough for its line', async () => {
   expect(Math.max(...free)).toBeLessThan(10);
 });
 
+it('breaks no word to fit it into two lines', async () => {
+  const lines = await page.getByText('Поворот').evaluate(text => {
+    const range = document.createRange();
+    range.selectNodeContents(text);
+    return range.getClientRects().length;
+  });
+  expect(lines).toBe(1);
+});
+
 it('shrinks the texts of a group alike', async () => {
   const sizes = ['Світла', 'Темна', 'Як у системі телефона'].map(label =>
     page.getByText(label).evaluate(text => getComputedStyle(text).fontSize),

@@ -8,6 +8,7 @@ import { hasVoice, speak } from '../src/platform/sound';
 import { registerComponent, type ShownComponent, showComponent } from '../src/platform/tasks';
 import { show } from './show';
 
+const TURN = 'Поворот';
 const STREET = 'Академіка Глушка проспект';
 
 /** Text that is a fraction of a point too wide is cut as well. */
@@ -26,6 +27,11 @@ function Page() {
           <FitText style={{ fontSize: 30 }}>{STREET}</FitText>
         </View>
       ))}
+      <View style={{ width: 60 }}>
+        <FitText lines={2} style={{ fontSize: 20 }}>
+          {TURN}
+        </FitText>
+      </View>
       <Pressable
         role="button"
         aria-label="Place"
