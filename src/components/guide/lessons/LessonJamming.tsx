@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { Circle, G, Path } from 'react-native-svg';
 import { useT } from '../../../i18n/provider';
+import { FitGroup } from '../../../platform/controls';
 import { DRAWING_MAX_FONT_SCALE } from '../../../theme/fontScale';
 import { Icon } from '../../../theme/icon';
 import { Radius } from '../../../theme/measures';
@@ -110,15 +111,17 @@ export function LessonJamming() {
             setPlaying(!playing);
           }}
         />
-        {JAM_STAGE_LABELS.map((label, index) => (
-          <StageButton
-            key={label}
-            label={t(label)}
-            isCurrent={index === stage}
-            fill={index > stage ? 'none' : index === stage && playing ? 'running' : 'full'}
-            onPress={() => show(index)}
-          />
-        ))}
+        <FitGroup>
+          {JAM_STAGE_LABELS.map((label, index) => (
+            <StageButton
+              key={label}
+              label={t(label)}
+              isCurrent={index === stage}
+              fill={index > stage ? 'none' : index === stage && playing ? 'running' : 'full'}
+              onPress={() => show(index)}
+            />
+          ))}
+        </FitGroup>
       </View>
       {/* While the drive plays, the words change by themselves. */}
       <View aria-live="polite">

@@ -4,7 +4,7 @@ import type { TextKey } from '../../../i18n/strings';
 import { GlassFill } from '../../../theme/blur';
 import { Radius } from '../../../theme/measures';
 import { type ToneName, usePalette } from '../../../theme/palette';
-import { EVEN_LINES, T } from '../../../theme/text';
+import { T } from '../../../theme/text';
 import { sinceTrustedText } from '../../hud/trustTexts';
 
 /** Pictures of what the home screen shows over its map. Nothing here can be tapped. */
@@ -116,5 +116,5 @@ const styles = StyleSheet.create({
     borderRadius: 15,
     pointerEvents: 'none',
   },
-  chipText: { lineHeight: 16, ...EVEN_LINES },
+  chipText: { lineHeight: 16 },
 });

@@ -20,7 +20,7 @@ export function MapTag({ children, style }: MapTagProps) {
   const { text, bg } = usePalette();
   return (
     <View style={[styles.tag, { backgroundColor: text }, style]}>
-      <T w="medium" size={12} color={bg}>
+      <T w="medium" size={12} color={bg} fit>
         {children}
       </T>
     </View>
