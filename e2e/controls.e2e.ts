@@ -28,12 +28,10 @@ it('shrinks a text just enough for its line', async () => {
 });
 
 it('breaks no word to fit it into two lines', async () => {
-  const lines = await page.getByText('Поворот').evaluate(text => {
-    const range = document.createRange();
-    range.selectNodeContents(text);
-    return range.getClientRects().length;
-  });
-  expect(lines).toBe(1);
+  const lines = await page
+    .getByText('Поворот')
+    .evaluate(text => text.clientHeight / Number.parseFloat(getComputedStyle(text).fontSize));
+  expect(lines).toBeLessThan(2);
 });
 
 it('shrinks the texts of a group alike', async () => {

@@ -145,7 +145,12 @@ it('leads from the map through all eight lessons, and remembers them', { timeout
 
   await page.reload();
   await sees('Екскурсія й уроки · пройдено 8 з 8');
-  expect(await page.getByRole('button', { name: /^Готово/ }).filter(seen).count()).toBe(8);
+  expect(
+    await page
+      .getByRole('button', { name: /^Готово/ })
+      .filter(seen)
+      .count(),
+  ).toBe(8);
   await finger.tap(page.getByRole('button', { name: 'Екскурсія мапою' }));
   await locate(uk.tourStatusTitle);
 });
