@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { type BrowserContext, chromium, type Locator, type Page } from 'playwright-core';
 import { findBrowser } from '../scripts/browser.mjs';
 import { serve } from '../scripts/serve.mjs';
 import { en, type StringTable } from '../src/i18n/strings';
@@ -40,6 +40,43 @@ export function serveApp(): ReturnType<typeof serve> {
   return serve({ '/': APP, '/maps/': MAPS });
 }
 
+export interface RunningApp extends AppBrowser {
+  page: Page;
+  url: string;
+}
+
+/** Serves the exported app and opens it for somebody who lets it know where the phone is. */
+export async function openApp({
+  at,
+  inWindow,
+  ...view
+}: View & {
+  at?: { latitude: number; longitude: number; accuracy: number };
+  inWindow?: boolean;
+} = {}): Promise<RunningApp> {
+  const server = await serveApp();
+  const browser = await launch({ inWindow });
+  await browser.context.grantPermissions(['geolocation']);
+  if (at) await browser.context.setGeolocation(at);
+  return {
+    ...browser,
+    url: server.url,
+    page: await browser.open(server.url, view),
+    async close() {
+      await browser.close();
+      await server.close();
+    },
+  };
+}
+
+/** Screens below the one on top stay in the page, unseen. */
+export const SEEN = { visible: true };
+
+/** The first button of that name that is to be seen. */
+export function buttonIn(page: Page, name: string | RegExp): Locator {
+  return page.getByRole('button', { name }).filter(SEEN).first();
+}
+
 /** Answers the app's first questions as somebody in a hurry does. */
 export async function passSetUp(page: Page, texts: StringTable = en): Promise<void> {
   for (const key of ['obWelcomeCta', 'continue', 'skipForNow', 'obDone'] as const) {
@@ -54,17 +91,20 @@ export async function passSetUp(page: Page, texts: StringTable = en): Promise<vo
 export async function launch({
   profile,
   args = [],
+  inWindow = false,
 }: {
   profile?: string;
   args?: string[];
+  inWindow?: boolean;
 } = {}): Promise<AppBrowser> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error('No browser found: name one in the setting VUROV_BROWSER.');
   const folder = profile ?? temporaryFolder();
   const context = await chromium.launchPersistentContext(folder, {
     executablePath,
+    headless: !inWindow,
     // The map needs WebGL, which a machine without a graphics card draws in software.
-    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', ...args],
+    args: [...(inWindow ? [] : ['--use-angle=swiftshader']), '--enable-unsafe-swiftshader', ...args],
     chromiumSandbox: process.getuid?.() !== 0,
   });
   const errors: string[] = [];

@@ -1,43 +1,34 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type AppBrowser, launch, PHONE, passSetUp, serveApp } from './browser';
+import { buttonIn, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
 
 const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 const HOUSE = 'Shevchenka Avenue, 29';
 const STREET = 'Henuezka Street';
 
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serveApp>>;
+let app: RunningApp;
 let page: Page;
 
 beforeAll(async () => {
-  server = await serveApp();
-  browser = await launch();
-  await browser.context.grantPermissions(['geolocation']);
-  await browser.context.setGeolocation(ODESA);
-  page = await browser.open(server.url, { size: PHONE });
+  app = await openApp({ at: ODESA, size: PHONE });
+  page = app.page;
   await passSetUp(page);
   // The region is there as soon as it is drawn.
   await page.waitForSelector('.maplibregl-map');
-  await page.goto(`${server.url}/route`);
+  await page.goto(`${app.url}/route`);
   // A new fix: the browser keeps old ones.
-  await browser.context.setGeolocation({ ...ODESA, accuracy: 9 });
+  await app.context.setGeolocation({ ...ODESA, accuracy: 9 });
 });
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-});
+afterAll(() => app.close());
 
-// Screens below the one on top stay in the page, unseen.
-const seen = { visible: true };
-const button = (name: string | RegExp) => page.getByRole('button', { name }).filter(seen).first();
-const field = () => page.getByRole('textbox').filter(seen);
-const handle = (name: string) => page.getByLabel(`Drag to move ${name}`, { exact: true }).filter(seen);
+const button = (name: string | RegExp) => buttonIn(page, name);
+const field = () => page.getByRole('textbox').filter(SEEN);
+const handle = (name: string) => page.getByLabel(`Drag to move ${name}`, { exact: true }).filter(SEEN);
 /** The trip as the screen lists it, by its handles. */
 const listed = () =>
   page
     .getByLabel(/^Drag to move /)
-    .filter(seen)
+    .filter(SEEN)
     .evaluateAll(handles => handles.map(({ ariaLabel }) => ariaLabel!.replace('Drag to move ', '')));
 
 async function grab(name: string) {
@@ -92,5 +83,5 @@ it('moves nothing when a stop is reached under the finger', async () => {
   await drag(300);
   await page.mouse.up();
   expect(await listed()).toEqual([second, destination]);
-  expect(browser.errors).toEqual([]);
+  expect(app.errors).toEqual([]);
 });

@@ -1,27 +1,20 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { AppRuntime } from '../src/services/runtime/appRuntime';
-import { type AppBrowser, launch, PHONE, serveApp } from './browser';
+import { openApp, PHONE, type RunningApp } from './browser';
 
 const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 /** The emulated car stands for a while before it drives off. */
 const PATIENT = { timeout: 40_000 };
 
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serveApp>>;
+let app: RunningApp;
 let page: Page;
 
 beforeAll(async () => {
-  server = await serveApp();
-  browser = await launch();
-  await browser.context.grantPermissions(['geolocation']);
-  await browser.context.setGeolocation(ODESA);
-  page = await browser.open(server.url, { size: PHONE });
+  app = await openApp({ at: ODESA, size: PHONE });
+  page = app.page;
 });
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-});
+afterAll(() => app.close());
 
 /** The region is there as soon as it is drawn. */
 const started = () => page.waitForSelector('.maplibregl-map');
@@ -76,7 +69,7 @@ it('goes on with the route and the recording by hand after a reload', async () =
   await page.reload();
   await started();
   // A new fix: the browser keeps old ones.
-  await browser.context.setGeolocation({ ...ODESA, accuracy: 9 });
+  await app.context.setGeolocation({ ...ODESA, accuracy: 9 });
   await goesOn();
   expect((await shown('recorder')).current!.id).not.toBe(first);
   await page.evaluate(() => {
@@ -101,10 +94,10 @@ it('withholds the satellites from the map, until the switch for that is off', as
 });
 
 it('records how the emulated car drives the route, while the dot finds its way without satellites', async () => {
-  await page.goto(`${server.url}/vehicle?emulators=1`);
+  await page.goto(`${app.url}/vehicle?emulators=1`);
   const adapter = page.getByRole('button', { name: /^Emulator · OBDLink \(STN\)/ });
   await adapter.waitFor();
-  await browser.context.setGeolocation(ODESA);
+  await app.context.setGeolocation(ODESA);
   await expect.poll(() => shown('position'), PATIENT).toMatchObject({ source: 'gnss' });
   await page.evaluate(() => __getRuntime!().routes.start({ lat: 46.452, lon: 30.742, name: 'Stadium' }));
   await adapter.click();
@@ -119,7 +112,7 @@ it('records how the emulated car drives the route, while the dot finds its way w
   const { state, trips, lastError } = await shown('recorder');
   expect([state, lastError]).toEqual(['recording', null]);
   expect(trips[0]).toMatchObject({ startReason: 'engine', adapterName: 'Emulator · OBDLink (STN)' });
-  expect(browser.errors).toEqual([]);
+  expect(app.errors).toEqual([]);
 }, 120_000);
 
 it('keeps what developers set when the app ends in the middle of a drive', async () => {
@@ -143,5 +136,5 @@ it('keeps what developers set when the app ends in the middle of a drive', async
     ...{ showEmulators: true, showParticles: true, phoneOnly: true },
     ...{ outageButton: false, rpmPeriodS: 10 },
   });
-  expect(browser.errors).toEqual([]);
+  expect(app.errors).toEqual([]);
 });
