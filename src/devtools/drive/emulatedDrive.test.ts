@@ -25,10 +25,12 @@ function carOn(drawn: DrawnGraph, dot: ReturnType<EmulatedDriveDeps['position']>
   const notes: string[] = [];
   const routes = fakeSource<ReturnType<EmulatedDriveDeps['routes']['getSnapshot']>>(null);
   let truth: (() => LatLon | null) | null = null;
+  let areWheelsRead = false;
   const graph = graphOf(drawn);
   const drive = new EmulatedDrive({
     routes,
     position: () => dot,
+    turnsFromWheels: () => areWheelsRead,
     roads: new RoadReader({ open: () => ({ key: 'town', graph, close() {} }), activeKey: () => 'town' }),
     ignoreGps(asked) {
       truth = asked;
@@ -40,8 +42,19 @@ function carOn(drawn: DrawnGraph, dot: ReturnType<EmulatedDriveDeps['position']>
     for (const endMs = nowMs + 1000 * seconds; nowMs < endMs; nowMs += 200) drive.at(nowMs, 60);
     return drive.at(nowMs, 60);
   };
-  const begin = () => drive.begin(nowMs);
-  return { drive, routes, begin, pass, told: () => notes.splice(0), truth: () => truth?.() ?? null };
+  const begin = (waitsForWheels = false) => drive.begin(nowMs, waitsForWheels);
+  const readWheels = () => {
+    areWheelsRead = true;
+  };
+  return {
+    drive,
+    routes,
+    begin,
+    readWheels,
+    pass,
+    told: () => notes.splice(0),
+    truth: () => truth?.() ?? null,
+  };
 }
 
 const TOWN = drawnGraph(
@@ -111,6 +124,13 @@ it.each([
 ])('does not begin with %s', (_, change) => {
   const car = carOn(TOWN, change && { ...TOWN.at.A, headingRad: EAST, ...change });
   expect([car.begin(), car.told(), car.truth()]).toEqual([false, [], null]);
+});
+
+it('stands until its wheels are read, without which a dot on a desk drives straight on at every bend', () => {
+  const car = carOn(TOWN, { ...TOWN.at.A, headingRad: EAST });
+  expect(car.begin(true)).toBe(false);
+  car.readWheels();
+  expect(car.begin(true)).toBe(true);
 });
 
 it('finds the road under a car by its heading too, and never one against its one-way', () => {

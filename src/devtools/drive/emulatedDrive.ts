@@ -24,6 +24,8 @@ export interface EmulatedDriveDeps {
   routes: Source<Pick<RouteSnapshot, 'status' | 'plan'> | null>;
   /** The shown dot. */
   position(): (PlaceOnRoad & Pick<ShownPosition, 'waitingForCar' | 'testDrive'>) | null;
+  /** A phone on a desk feels no bends: the dot can follow them only by the car's wheels. */
+  turnsFromWheels(): boolean;
   /** Belongs to this drive. */
   roads: Pick<RoadReader, 'near' | 'close'>;
   /** Withholds the satellites and measures the dot against the true place; null gives them back. */
@@ -60,8 +62,9 @@ export class EmulatedDrive implements RoadDrive {
     return this.here;
   }
 
-  begin(nowMs: number): boolean {
+  begin(nowMs: number, waitsForWheels = false): boolean {
     if (this.begun) return true;
+    if (waitsForWheels && !this.deps.turnsFromWheels()) return false;
     const dot = this.deps.position();
     if (!dot || dot.waitingForCar || dot.testDrive) return false;
     const plan = this.activePlan();

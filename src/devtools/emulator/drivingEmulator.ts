@@ -18,6 +18,8 @@ const RPM_PER_KPH = 25;
 /** How long the cycle holds back for a drive on the road to begin first. */
 const ROAD_DRIVE_HEAD_START_S = 20;
 const ROAD_DRIVE_RETRY_MS = 2000;
+/** The app takes some seconds to find out how to read the wheels, and may never do. */
+const WHEELS_READ_WITHIN_S = 20;
 
 const PROFILES: Record<string, EmulatorProfile | undefined> = {
   'emulator:clone': CLONE_PROFILE,
@@ -28,8 +30,8 @@ const PROFILES: Record<string, EmulatorProfile | undefined> = {
 /** A car that drives the active route, or the road under the dot. Times are wall-clock milliseconds. */
 export interface RoadDrive {
   readonly begun: boolean;
-  /** False while there is nothing to drive along. */
-  begin(nowMs: number): boolean;
+  /** False while there is nothing to drive along, or nobody reads the wheels of a car that `waitsForWheels`. */
+  begin(nowMs: number, waitsForWheels?: boolean): boolean;
   /** Moves the car on to that time. */
   at(nowMs: number, cruiseKph: number): CarMotion;
   stop(): void;
@@ -139,7 +141,8 @@ export class DrivingEmulator extends Elm327Emulator {
     const nowMs = this.wall.nowMs();
     if (!this.roadDrive || nowMs - this.lastAttemptMs < ROAD_DRIVE_RETRY_MS) return false;
     this.lastAttemptMs = nowMs;
-    return this.roadDrive.begin(nowMs);
+    const hasWheels = this.profile.broadcast !== undefined;
+    return this.roadDrive.begin(nowMs, hasWheels && this.elapsedS() < WHEELS_READ_WITHIN_S);
   }
 
   private elapsedS(): number {

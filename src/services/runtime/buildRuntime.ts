@@ -125,6 +125,7 @@ function emulatedDrive({
   return new EmulatedDrive({
     routes,
     position: position.getSnapshot,
+    turnsFromWheels: () => position.turnsFromWheels(),
     roads: new RoadReader({
       open: () => openActiveRoadGraph(CACHE_TILES.emulatedDrive),
       activeKey: () => activeRoadGraph.current()?.key ?? null,
