@@ -8,6 +8,17 @@ export interface PhoneView {
   fromWifi: boolean;
   /** Metres north by which a spoofer moves the car. */
   spoofedM: number;
+  /** No satellites at all. */
+  jammed?: boolean;
+}
+
+/** A whole drive, with the car's place at even steps of time. */
+export interface TimedDrive {
+  /** Wall-clock milliseconds. */
+  startMs: number;
+  stepMs: number;
+  /** The headings are not wrapped: two full turns to the right are 4π. */
+  moments: (LatLon & { headingRad: number; speedMps: number })[];
 }
 
 declare global {
@@ -16,6 +27,8 @@ declare global {
     view: PhoneView | null;
     /** The car drives along this line as fast as its emulated adapter says. */
     drive(line: readonly LatLon[]): void;
+    /** The car drives by the clock, whatever the app makes of it. */
+    follow(drive: TimedDrive): void;
     drivenM: number;
     /** Hours that the driver is away pass at once. */
     wait(ms: number): void;
@@ -29,6 +42,7 @@ export function installPhone(): void {
   let lastWatch = 0;
   let line: readonly LatLon[] = [];
   let ends: number[] = [];
+  let timed: TimedDrive | null = null;
   let headingRad = 0;
   let speedMps = 0;
 
@@ -63,11 +77,15 @@ export function installPhone(): void {
         ends.push(ends[i - 1] + Math.hypot(...metresBetween(way[i - 1], way[i])));
       phone.drivenM = 0;
     },
+    follow(drive) {
+      timed = drive;
+      driveByClock(drive);
+    },
   };
 
   const tellFix = (only = [...watchers.values()]) => {
     const { view } = phone;
-    if (!view) return;
+    if (!view || view.jammed) return;
     const { at, accuracyM, fromWifi, spoofedM } = view;
     const coords = {
       latitude: at.lat + spoofedM / METRES_PER_DEGREE,
@@ -75,7 +93,7 @@ export function installPhone(): void {
       accuracy: accuracyM,
       ...{ altitude: null, altitudeAccuracy: null },
       speed: fromWifi ? null : speedMps,
-      heading: fromWifi || speedMps < 0.5 ? null : ((headingRad * 180) / Math.PI + 360) % 360,
+      heading: fromWifi || speedMps < 0.5 ? null : ((((headingRad * 180) / Math.PI) % 360) + 360) % 360,
     };
     for (const tell of only) tell({ coords, timestamp: Date.now() } as GeolocationPosition);
   };
@@ -87,26 +105,38 @@ export function installPhone(): void {
   navigator.geolocation.clearWatch = watch => void watchers.delete(watch);
   setInterval(tellFix, 1000);
 
+  const driveByClock = ({ startMs, stepMs, moments }: TimedDrive): number => {
+    const steps = Math.min(Math.max((Date.now() - startMs) / stepMs, 0), moments.length - 1.001);
+    const [from, to] = moments.slice(Math.floor(steps));
+    const between = (a: number, b: number) => a + (steps % 1) * (b - a);
+    const at = { lat: between(from.lat, to.lat), lon: between(from.lon, to.lon) };
+    phone.view = { accuracyM: 6, fromWifi: false, spoofedM: 0, ...phone.view, at };
+    speedMps = between(from.speedMps, to.speedMps);
+    headingRad = between(from.headingRad, to.headingRad);
+    return ((to.headingRad - from.headingRad) * 1000) / stepMs;
+  };
+  const driveLine = (view: PhoneView, seconds: number): number => {
+    phone.drivenM = Math.min(phone.drivenM + speedMps * seconds, ends.at(-1)! - 5);
+    view.at = pointAt(phone.drivenM);
+    // A car rounds its corners.
+    const [east, north] = metresBetween(pointAt(Math.max(0, phone.drivenM - 4)), pointAt(phone.drivenM + 4));
+    const next = Math.atan2(east, north);
+    const turn = Math.atan2(Math.sin(next - headingRad), Math.cos(next - headingRad));
+    headingRad = next;
+    return speedMps > 0 ? turn / seconds : 0;
+  };
+
   let beforeMs = performance.now();
   setInterval(() => {
     const nowMs = performance.now();
     const seconds = (nowMs - beforeMs) / 1000;
     beforeMs = nowMs;
     const { view } = phone;
-    speedMps = globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
     let turnRadPerS = 0;
-    if (view && line.length > 1) {
-      phone.drivenM = Math.min(phone.drivenM + speedMps * seconds, ends.at(-1)! - 5);
-      view.at = pointAt(phone.drivenM);
-      // A car rounds its corners.
-      const [east, north] = metresBetween(
-        pointAt(Math.max(0, phone.drivenM - 4)),
-        pointAt(phone.drivenM + 4),
-      );
-      const next = Math.atan2(east, north);
-      const turn = Math.atan2(Math.sin(next - headingRad), Math.cos(next - headingRad));
-      headingRad = next;
-      if (speedMps > 0) turnRadPerS = turn / seconds;
+    if (timed) turnRadPerS = driveByClock(timed);
+    else {
+      speedMps = globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
+      if (view && line.length > 1) turnRadPerS = driveLine(view, seconds);
     }
     const lying = { x: 0, y: 0, z: 9.81 };
     const reading = {

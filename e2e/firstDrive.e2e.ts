@@ -1,0 +1,193 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { LatLon } from '../src/nav/geo/frame';
+import { haversineM } from '../src/nav/geo/geodesy';
+import { readLog } from '../src/triplog/testing/readLog';
+import { buttonIn, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
+import { installPhone } from './emulatedPhone';
+import { timedDrive, vehicleAddress } from './timedDrive';
+
+const START: LatLon = { lat: 46.43575, lon: 30.75058 };
+const STOP = 'Soniachna Street, 7/9';
+const DESTINATION = 'Cherniakhovskoho Street, 12';
+/** The driver turns left one street too early, and takes the next streets from there to the destination. */
+const WRONG_TURN: LatLon[] = [
+  { lat: 46.43871, lon: 30.75371 },
+  { lat: 46.43822, lon: 30.75 },
+  { lat: 46.43865, lon: 30.74985 },
+  { lat: 46.4388, lon: 30.75048 },
+];
+
+/** `npm run drive` lets people watch: in a window, or by pictures where there is no display. */
+const watched = process.env.VUROV_DRIVE as 'window' | 'pictures' | undefined;
+const PICTURES = 'build/pictures/drive';
+const PICTURE_EVERY_MS = 3000;
+const LOOK_MS = { tap: 1200, place: 5000 };
+
+let app: RunningApp;
+let page: Page;
+/** The line that the app told last, for those who make a drive of it. */
+let route: LatLon[] = [];
+/** Metres between the dot and the car, second by second. */
+const missesM: number[] = [];
+
+beforeAll(async () => {
+  app = await openApp({
+    size: PHONE,
+    inWindow: watched === 'window',
+    before: async page => {
+      page.on('console', message => listen(message.text()));
+      await page.addInitScript(installPhone);
+      await page.addInitScript(at => {
+        phone.view = { at, accuracyM: 6, fromWifi: false, spoofedM: 0 };
+        setInterval(() => {
+          const dot = globalThis.__getRuntime?.().position.getSnapshot();
+          if (dot) console.debug(`dot ${JSON.stringify([phone.view!.at, dot])}`);
+        }, 1000);
+      }, START);
+    },
+  });
+  page = app.page;
+});
+afterAll(() => app.close());
+
+function listen(text: string): void {
+  const [, what, value] = /^(zel-demo-route|dot) (.*)$/.exec(text) ?? [];
+  if (what === 'dot') {
+    const [car, dot] = JSON.parse(value);
+    missesM.push(haversineM(car, dot));
+  } else if (what) {
+    route = JSON.parse(value).map(([lat, lon]: number[]) => ({ lat, lon }));
+  }
+}
+
+/** Gives those who watch the time to see what has changed. */
+async function look(at: keyof typeof LOOK_MS): Promise<void> {
+  if (watched) await page.waitForTimeout(LOOK_MS[at]);
+}
+
+async function press(name: string | RegExp): Promise<void> {
+  await buttonIn(page, name).click();
+  await look('tap');
+}
+
+async function find(text: string, name: string): Promise<void> {
+  await page
+    .getByRole('textbox')
+    .filter(SEEN)
+    .pressSequentially(text, { delay: watched && 150 });
+  await press(new RegExp(`^${name}`));
+}
+
+/** The way there takes its time. */
+const read = (text: string | RegExp) =>
+  page.getByText(text).filter(SEEN).first().waitFor({ timeout: 90_000 });
+
+/** Loads the app anew where the next emulated car drives along that line. */
+async function driveAlong(line: LatLon[], startMs: number): Promise<void> {
+  const drive = timedDrive(line, startMs);
+  await page.addInitScript(drive => phone.follow(drive), drive);
+  await page.goto(app.url + vehicleAddress(drive));
+}
+
+/** The route from its point next to one place to that next to another. */
+function routeBetween(...places: [LatLon, LatLon]): LatLon[] {
+  const [first, last] = places.map(place => {
+    const awayM = route.map(point => haversineM(point, place));
+    return awayM.indexOf(Math.min(...awayM));
+  });
+  return route.slice(first, last + 1);
+}
+
+it('leads from a fresh start to the destination', async () => {
+  const endPictures = watched === 'pictures' ? takePictures() : null;
+  await passSetUp(page);
+  await press('Not now');
+  await press('Route');
+  await find('Чернахівського 12', DESTINATION);
+  await press('Start guidance');
+  await press('Route');
+  await press('Add a stop');
+  await find('Соняшна 7', STOP);
+  await read('My location');
+
+  // Where emulated adapters are offered, the app tells its route.
+  const askedMs = Date.now();
+  await page.goto(`${app.url}/vehicle?emulators=1`);
+  await expect.poll(() => route.length, { timeout: 30_000 }).toBeGreaterThan(0);
+  const loadMs = Date.now() - askedMs;
+  const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
+  // The car drives off when the adapter is connected, also where that takes longer.
+  await driveAlong(routeBetween(START, stop), Date.now() + 4000 + 3 * loadMs);
+  await press(/^Emulator · OBDLink \(STN\)/);
+  await press('Skip');
+  await read('Engine running');
+  await press('Back');
+  await read("You've reached your stop");
+  await look('place');
+
+  await app.context.setOffline(true);
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], Date.now());
+  await press('Connect');
+  await press('Back');
+  // Round the next corner, with a long way to the one after it.
+  await read(/^2\d0 m$/);
+  await page.evaluate(() => {
+    phone.view!.jammed = true;
+  });
+  await read('No GPS signal');
+  const beforeJam = missesM.length;
+  await read('Turn right');
+  await read("You've arrived");
+  await look('place');
+  await endPictures?.();
+
+  expect(median(missesM)).toBeLessThan(15);
+  expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
+  const turns = ['now-right', 'now-stop-right', 'now-left', 'replanned', 'now-right', 'now-right', 'arrived'];
+  expect(await heard()).toEqual(turns);
+  expect(app.errors).toEqual([]);
+}, 300_000);
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1];
+
+/** What the voice said at the turns and about the route, by the trip files. */
+async function heard(): Promise<string[]> {
+  for (const name of ['More', 'Trip recorder', 'Stop trip', 'Trips']) await press(name);
+  // One from before the app was loaded anew, and one since then.
+  const shares = page.getByRole('button', { name: 'Share', exact: true });
+  await shares.nth(1).waitFor();
+  const trips = new Map<string, string[]>();
+  for (const share of await shares.all()) {
+    const saving = page.waitForEvent('download');
+    await share.click();
+    const saved = await saving;
+    const { lines } = await readLog(readFileSync(await saved.path()));
+    trips.set(saved.suggestedFilename(), lines);
+  }
+  const lines = [...trips.keys()].sort().flatMap(name => trips.get(name)!);
+  const phrases = lines.flatMap(line => /voice say ([\w-]+)/.exec(line)?.[1] ?? []);
+  return phrases.filter(phrase => /^(now-|replanned|arrived)/.test(phrase));
+}
+
+/** One every few seconds until the returned function is called. */
+function takePictures(): () => Promise<void> {
+  rmSync(PICTURES, { recursive: true, force: true });
+  mkdirSync(PICTURES, { recursive: true });
+  let isOver = false;
+  const taking = (async () => {
+    for (let number = 1; !isOver; number++) {
+      const path = join(PICTURES, `${String(number).padStart(3, '0')}.png`);
+      // A page that is just being loaded gives none.
+      await page.screenshot({ path }).catch(() => {});
+      await new Promise(later => setTimeout(later, PICTURE_EVERY_MS));
+    }
+  })();
+  return () => {
+    isOver = true;
+    return taking;
+  };
+}
