@@ -1,0 +1,20 @@
+// "npm run drive": a whole drive in a browser window, or as pictures where there is no display.
+import { ensurePackages } from './packages.mjs';
+import { command, tool } from './steps.mjs';
+
+const { platform, env } = process;
+const hasDisplay = platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+
+await command(async () => {
+  await ensurePackages();
+  const { buildApp, buildDemoRegion } = await import('./build.mjs');
+  const { ensureBrowser } = await import('./browser.mjs');
+  const browser = await ensureBrowser();
+  await buildDemoRegion();
+  await buildApp();
+  await tool('drive', 'vitest', ['run', '--config', 'e2e/vitest.config.mts', 'firstDrive.e2e'], {
+    show: true,
+    env: { VUROV_BROWSER: browser, VUROV_DRIVE: hasDisplay ? 'window' : 'pictures' },
+  });
+  if (!hasDisplay) console.log('\nThere is no display here: the drive is in build/pictures/drive');
+});
