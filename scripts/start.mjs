@@ -24,6 +24,7 @@ async function listen(start) {
   try {
     const { url } = await start();
     console.log(`\nVurov is at ${url}  (Ctrl+C ends it)`);
+    console.log(`Without a car, a drive begins at ${url}/vehicle?emulators=1  (README.md says how)`);
   } catch (error) {
     if (error.code !== 'EADDRINUSE') throw error;
     throw new Failure(

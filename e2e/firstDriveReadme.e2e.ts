@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { buttonIn, openApp, passSetUp, type RunningApp, SEEN } from './browser';
+
+/** Far from the streets that lie in the project, like most who try them. */
+const KYIV = { latitude: 50.45, longitude: 30.52, accuracy: 30 };
+
+let app: RunningApp;
+let page: Page;
+
+beforeAll(async () => {
+  app = await openApp({ at: KYIV });
+  page = app.page;
+});
+afterAll(() => app.close());
+
+/** What the README has in quotes about a drive without a car. */
+const told = (() => {
+  const [, text] = /\nWithout a car: (.*?)\n\n/s.exec(readFileSync('README.md', 'utf8'))!;
+  return Array.from(text.matchAll(/"(.*?)"/g), ([, words]) => words).values();
+})();
+
+/** Does nothing but what the README says next. */
+async function press(name: string): Promise<void> {
+  expect(told.next().value).toBe(name);
+  await buttonIn(page, new RegExp(`^${name.replaceAll(/[()]/g, '\\$&')}`)).click();
+}
+async function find(name: string): Promise<void> {
+  await page.getByRole('textbox').filter(SEEN).pressSequentially(name);
+  await press(name);
+}
+
+it('leads a newcomer to a drive without a car, as the README says', async () => {
+  await passSetUp(page);
+  await page.waitForSelector('.maplibregl-map');
+  await press('Route');
+  await find('Tinysta Street');
+  await press("I'm here");
+  await press('Here');
+  await page.getByText('Which way does it face?').waitFor();
+  await page.mouse.click(640, 200);
+  await press('Confirm');
+
+  await page.goto(`${app.url}/vehicle?emulators=1`);
+  await press('Emulator · OBDLink (STN)');
+  await press('Skip');
+  await buttonIn(page, 'Back').click();
+  await press('Route');
+  await find('Marshala Govorova Street');
+  await press('Start guidance');
+  expect(told.next().done).toBe(true);
+
+  // The first turn is a left one. Only a dot that has followed it sees the next.
+  const banner = page.getByText('Turn right', { exact: true }).filter(SEEN).first();
+  await banner.waitFor({ timeout: 90_000 });
+  const dot = await page.evaluate(() => __getRuntime!().position.getSnapshot());
+  expect(dot?.simulatedOutage?.errorM).toBeLessThan(15);
+  expect(app.errors).toEqual([]);
+}, 150_000);
