@@ -133,6 +133,7 @@ it('leads from a fresh start to the destination', async () => {
   await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], Date.now());
   await press('Connect');
   await press('Back');
+  await page.locator('.maplibregl-canvas').waitFor();
   // Round the next corner, with a long way to the one after it.
   await read(/^2\d0 m$/);
   await page.evaluate(() => {
@@ -144,17 +145,23 @@ it('leads from a fresh start to the destination', async () => {
   await read("You've arrived");
   await look('place');
   await endPictures?.();
+  // A car that still drives begins the next recording at once.
+  await page
+    .getByRole('img', { name: /^(Speed )?0 / })
+    .filter(SEEN)
+    .waitFor();
 
   expect(median(missesM)).toBeLessThan(15);
   expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
-  const turns = ['now-right', 'now-stop-right', 'now-left', 'replanned', 'now-right', 'now-right', 'arrived'];
+  // Only the new plan has right turns after the left one.
+  const turns = ['now-right', 'now-stop-right', 'now-left', 'now-right', 'now-right', 'arrived'];
   expect(await heard()).toEqual(turns);
   expect(app.errors).toEqual([]);
 }, 300_000);
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1];
 
-/** What the voice said at the turns and about the route, by the trip files. */
+/** What the voice said at the turns and at the destination, by the trip files. */
 async function heard(): Promise<string[]> {
   for (const name of ['More', 'Trip recorder', 'Stop trip', 'Trips']) await press(name);
   // One from before the app was loaded anew, and one since then.
@@ -170,7 +177,7 @@ async function heard(): Promise<string[]> {
   }
   const lines = [...trips.keys()].sort().flatMap(name => trips.get(name)!);
   const phrases = lines.flatMap(line => /voice say ([\w-]+)/.exec(line)?.[1] ?? []);
-  return phrases.filter(phrase => /^(now-|replanned|arrived)/.test(phrase));
+  return phrases.filter(phrase => /^(now-|arrived)/.test(phrase));
 }
 
 /** One every few seconds until the returned function is called. */
