@@ -2,6 +2,8 @@ import { type MapStyle, mentions, narrowed, type StyleLayer, withLayers } from '
 
 export const HOUSE_NUMBER_LAYER = 'housenumber';
 export const HOUSE_NUMBER_MINZOOM = 15;
+/** The numbers of roads, which lie above their names. */
+export const ROAD_NUMBER_LAYER = 'road_shield';
 /** First zoom of the places that don't matter to a driver. */
 export const POI_MINZOOM = 16;
 

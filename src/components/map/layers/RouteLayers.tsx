@@ -8,14 +8,22 @@ import {
   toPosition,
 } from '../../../config/mapFeatures';
 import { DESTINATION_DOT, ROUTE_LINE } from '../../../config/mapGlyphs';
-import { HOUSE_NUMBER_LAYER } from '../../../config/mapLabels';
+import { HOUSE_NUMBER_LAYER, ROAD_NUMBER_LAYER } from '../../../config/mapLabels';
 import { useT } from '../../../i18n/provider';
 import type { Feature } from '../../../platform/map';
 import type { RouteAlternative, RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import { formatAlternativeDelta } from '../../../services/voice/maneuverTexts';
 import type { Palette } from '../../../theme/palette';
 import { LABEL_FONT, type Look, MapShapes } from './MapShapes';
-import { farStart, keptStart, type LineStart, lineStart, markedManeuver, stopMarks } from './routeLine';
+import {
+  farStart,
+  keptStart,
+  type LineStart,
+  lineStart,
+  lineToNext,
+  markedManeuver,
+  stopMarks,
+} from './routeLine';
 
 /** The layers in which a finger finds an alternative. */
 export const ALTERNATIVE_PICK_LAYERS = [
@@ -51,6 +59,12 @@ export function RouteLayers({ route, palette, speedMps, onChoose }: RouteLayersP
   );
   const nearLine = useMemo(() => lineData(line.slice(next, far + 1)), [line, next, far]);
   const farLine = useMemo(() => lineData(line.slice(far)), [line, far]);
+  const maneuvers = route?.maneuvers;
+  const nextIndex = guidance?.nextIndex;
+  const nextLine = useMemo(
+    () => lineData(lineToNext(plan?.coordinates ?? [], maneuvers, nextIndex).map(toPosition)),
+    [plan, maneuvers, nextIndex],
+  );
   const maneuver = markedManeuver(route ?? {});
   const turn = useMemo(() => (maneuver ? pointFeatures([maneuver]) : NOTHING), [maneuver]);
   const end = useMemo(() => (destination ? pointFeatures([destination]) : NOTHING), [destination]);
@@ -91,6 +105,7 @@ export function RouteLayers({ route, palette, speedMps, onChoose }: RouteLayersP
       <MapShapes id="active-route" data={nearLine} looks={lines.near} below={HOUSE_NUMBER_LAYER} />
       <MapShapes id="active-route-far" data={farLine} looks={lines.far} below={HOUSE_NUMBER_LAYER} />
       <MapShapes id="active-route-head" data={head} looks={lines.head} below={HOUSE_NUMBER_LAYER} />
+      <MapShapes id="route-without-names" data={nextLine} looks={NO_NAMES} below={ROAD_NUMBER_LAYER} />
       <MapShapes id="route-next-maneuver" data={turn} looks={dots.maneuver} />
       <MapShapes id="route-destination" data={end} looks={dots.destination} />
       <MapShapes id="route-stops" data={marks} looks={dots.stops} />
@@ -103,6 +118,26 @@ export function RouteLayers({ route, palette, speedMps, onChoose }: RouteLayersP
     </>
   );
 }
+
+/**
+ * The name of a street would hide the line just where the driver looks for it. Letters that nobody sees keep it away,
+ * since the map never draws one text over another.
+ */
+const NO_NAMES: Look[] = [
+  {
+    id: 'route-without-names',
+    type: 'symbol',
+    layout: {
+      'symbol-placement': 'line',
+      'symbol-spacing': 20,
+      'text-field': 'o',
+      'text-font': LABEL_FONT,
+      'text-size': ROUTE_LINE.line,
+      'text-allow-overlap': true,
+    },
+    paint: { 'text-opacity': 0 },
+  },
+];
 
 const lineData = (coordinates: number[][]) =>
   coordinates.length < 2 ? NOTHING : collect([lineFeature(coordinates, null)]);

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { LocalFrame } from '../../../nav/geo/frame';
 import type { GuidanceStep, RouteSnapshot } from '../../../services/routing/routeSnapshot';
-import { farStart, lineStart, markedManeuver, stopMarks } from './routeLine';
+import { farStart, lineStart, lineToNext, markedManeuver, stopMarks } from './routeLine';
 
 const frame = new LocalFrame({ lat: 46.4, lon: 30.7 });
 /** A street to the east with a bend after 10 m. */
@@ -38,6 +38,14 @@ describe('the line still to drive', () => {
     expect(new Set(starts).size).toBe(40);
     expect(starts.every((far, next) => far > next)).toBe(true);
   });
+});
+
+it('tells the line between two maneuvers, also where it passes one of them again', () => {
+  const [a, b, c, d] = STREET;
+  const line = [a, b, c, b, d];
+  const maneuvers = [a, c, b, d];
+  const between = [undefined, 0, 1, 2, 3].map(next => lineToNext(line, maneuvers, next));
+  expect(between).toEqual([[], [], [a, b, c], [c, b], [b, c, b, d]]);
 });
 
 it('marks the next maneuver unless it is the destination or the drive is over', () => {

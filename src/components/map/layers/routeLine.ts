@@ -70,6 +70,19 @@ export function markedManeuver({ maneuvers, guidance }: Partial<RouteSnapshot>):
   return next && next.kind !== 'arrive' ? next : null;
 }
 
+/** The line from the maneuver before the car, or its start, to the next one. */
+export function lineToNext(
+  line: readonly LatLon[],
+  maneuvers: readonly LatLon[] = [],
+  nextIndex?: number,
+): LatLon[] {
+  if (nextIndex === undefined) return [];
+  const placeOf = (maneuver: LatLon | undefined, from = 0) =>
+    line.findIndex((point, i) => i >= from && point.lat === maneuver?.lat && point.lon === maneuver.lon);
+  const start = Math.max(0, placeOf(maneuvers[nextIndex - 1]));
+  return line.slice(start, placeOf(maneuvers[nextIndex], start + 1) + 1);
+}
+
 export interface StopMark extends LatLon {
   label: string;
   kind: 'stop' | 'passed';
