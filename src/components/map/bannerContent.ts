@@ -96,12 +96,12 @@ function stopLine({ guidance, plan, stops }: RouteSnapshot, nowMs: number, words
   if (!stop) return null;
   const { t, language } = words;
   const { toStopM, toStopS } = guidance;
-  return [
-    fill(t('toStop'), { name: nameOf(stop, t) }),
+  const figures = [
     formatDistance(toStopM, language),
-    unbroken(formatDurationS(toStopS, t)),
+    formatDurationS(toStopS, t),
     formatArrival(toStopS, nowMs),
   ].join(' · ');
+  return `${fill(t('toStop'), { name: nameOf(stop, t) })} · ${unbroken(figures)}`;
 }
 
 function remainingLine({ guidance, plan }: RouteSnapshot, nowMs: number, { t, language }: Words): string {
