@@ -17,7 +17,7 @@ afterAll(() => app.close());
 
 /** What the README has in quotes about a drive without a car. */
 const told = (() => {
-  const [, text] = /\nWithout a car: (.*?)\n\n/s.exec(readFileSync('README.md', 'utf8'))!;
+  const [, text] = /\nTo drive without a car:\n\n(.*?)\n\n/s.exec(readFileSync('README.md', 'utf8'))!;
   return Array.from(text.matchAll(/"(.*?)"/g), ([, words]) => words).values();
 })();
 
@@ -35,7 +35,7 @@ it('leads a newcomer to a drive without a car, as the README says', async () => 
   await passSetUp(page);
   await page.waitForSelector('.maplibregl-map');
   await press('Route');
-  await find('Tinysta Street');
+  await find('Topolevy Lane');
   await press("I'm here");
   await press('Here');
   await page.getByText('Which way does it face?').waitFor();
@@ -51,8 +51,8 @@ it('leads a newcomer to a drive without a car, as the README says', async () => 
   await press('Start guidance');
   expect(told.next().done).toBe(true);
 
-  // The first turn is a left one. Only a dot that has followed it sees the next.
-  const banner = page.getByText('Turn right', { exact: true }).filter(SEEN).first();
+  // The first two turns are right ones. Only a dot that has followed them sees the third.
+  const banner = page.getByText('Turn left', { exact: true }).filter(SEEN).first();
   await banner.waitFor({ timeout: 90_000 });
   const dot = await page.evaluate(() => __getRuntime!().position.getSnapshot());
   expect(dot?.simulatedOutage?.errorM).toBeLessThan(15);
