@@ -9,7 +9,7 @@ import { buttonIn, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './br
 import { installPhone } from './emulatedPhone';
 import { timedDrive, vehicleAddress } from './timedDrive';
 
-const START: LatLon = { lat: 46.43575, lon: 30.75058 };
+const START: LatLon = { lat: 46.43653, lon: 30.75069 };
 const STOP = 'Soniachna Street, 7/9';
 const DESTINATION = 'Cherniakhovskoho Street, 12';
 /** The driver turns left one street too early, and takes the next streets from there to the destination. */
@@ -120,7 +120,7 @@ it('leads from a fresh start to the destination', async () => {
   const loadMs = Date.now() - askedMs;
   const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
   // The car drives off when the adapter is connected, also where that takes longer.
-  await driveAlong(routeBetween(START, stop), Date.now() + 4000 + 3 * loadMs);
+  await driveAlong(routeBetween(START, stop), Date.now() + 3000 + 2 * loadMs);
   await press(/^Emulator · OBDLink \(STN\)/);
   await press('Skip');
   await read('Engine running');
@@ -153,8 +153,8 @@ it('leads from a fresh start to the destination', async () => {
 
   expect(median(missesM)).toBeLessThan(15);
   expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
-  // Only the new plan has right turns after the left one.
-  const turns = ['now-right', 'now-stop-right', 'now-left', 'now-right', 'now-right', 'arrived'];
+  // Only the new plan has right turns.
+  const turns = ['now-stop-right', 'now-left', 'now-right', 'now-right', 'arrived'];
   expect(await heard()).toEqual(turns);
   expect(app.errors).toEqual([]);
 }, 300_000);
