@@ -134,8 +134,9 @@ it('leads from a fresh start to the destination', async () => {
   await press('Connect');
   await press('Back');
   await page.locator('.maplibregl-canvas').waitFor();
-  // Round the next corner, with a long way to the one after it.
+  // Round the next corner, and then some way on.
   await read(/^2\d0 m$/);
+  await read(/^(2[012]|1\d)0 m$/);
   await page.evaluate(() => {
     phone.view!.jammed = true;
   });
