@@ -57,7 +57,7 @@ export default async function typing(): Promise<void> {
 }
 
 /** The demo region with the search file of a country. Answers with some of its names. */
-export function countryIn(maps: string): string[] {
+function countryIn(maps: string): string[] {
   cpSync('build/maps', maps, { recursive: true });
   const country = inventCountry(new Rng(1));
   const bytes = writeSearch(country, '2025-01-01');

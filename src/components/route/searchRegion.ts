@@ -25,7 +25,8 @@ export interface SearchRegion {
 export function useSearchRegion(): SearchRegion {
   const { language, t } = useT();
   const { installed } = useMapPacks();
-  const index = activeSearchIndex(installed);
+  // Looking for its file at each letter would take longer than drawing it.
+  const index = useMemo(() => activeSearchIndex(installed), [installed]);
   const region = installedRegion(installed, installed.active);
   return useMemo(() => {
     const bounds = region?.bounds ?? null;
