@@ -105,6 +105,7 @@ export function installPhone(): void {
   navigator.geolocation.clearWatch = watch => void watchers.delete(watch);
   setInterval(tellFix, 1000);
 
+  /** Answers by how much the car has turned since it was last asked: a busy page asks late. */
   const driveByClock = ({ startMs, stepMs, moments }: TimedDrive): number => {
     const steps = Math.min(Math.max((Date.now() - startMs) / stepMs, 0), moments.length - 1.001);
     const [from, to] = moments.slice(Math.floor(steps));
@@ -112,8 +113,9 @@ export function installPhone(): void {
     const at = { lat: between(from.lat, to.lat), lon: between(from.lon, to.lon) };
     phone.view = { accuracyM: 6, fromWifi: false, spoofedM: 0, ...phone.view, at };
     speedMps = between(from.speedMps, to.speedMps);
+    const beforeRad = headingRad;
     headingRad = between(from.headingRad, to.headingRad);
-    return ((to.headingRad - from.headingRad) * 1000) / stepMs;
+    return headingRad - beforeRad;
   };
   const driveLine = (view: PhoneView, seconds: number): number => {
     phone.drivenM = Math.min(phone.drivenM + speedMps * seconds, ends.at(-1)! - 5);
@@ -133,7 +135,7 @@ export function installPhone(): void {
     beforeMs = nowMs;
     const { view } = phone;
     let turnRadPerS = 0;
-    if (timed) turnRadPerS = driveByClock(timed);
+    if (timed) turnRadPerS = driveByClock(timed) / seconds;
     else {
       speedMps = globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
       if (view && line.length > 1) turnRadPerS = driveLine(view, seconds);
