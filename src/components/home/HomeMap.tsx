@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Insets } from '../../config/mapPuck';
+import { device } from '../../platform/device';
 import { useInsets, useWindow } from '../../platform/display';
 import { useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
-import { ANDROID_BLURS } from '../../theme/blur';
 import { CAMERA_BUTTON_SIZE } from '../hud/CameraButton';
 import type { DroppedPin } from '../hud/pinName';
 import type { CameraMode } from '../map/camera/cameraMode';
@@ -33,7 +33,7 @@ export interface HomeMapProps {
 /** The map as large as the screen, below everything else. */
 export function HomeMap({ camera, placing, pin, onPin, showsGhost, barHeight, stacks }: HomeMapProps) {
   const { recorder } = useRuntime();
-  const turn = useMapTurn(ANDROID_BLURS);
+  const turn = useMapTurn(device.turnsMap);
   useTurnNote(turn);
   const compass = useWalkingCompass(turn);
   return (
