@@ -1,6 +1,7 @@
 import type { PermissionAnswer } from '../../platform/permissions';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import type { TripUndoOffer } from '../../services/navigation/tripUndo';
+import { refusedFix } from '../../services/position/refusedFix';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { MOVING_MPS } from '../../services/updates/updateRules';
@@ -129,7 +130,7 @@ export function homeCards(state: HomeState): HomeCards {
     top: shown(top),
     middle: position || isPlacing ? null : isGranted ? 'noFix' : 'permission',
     bottom: shown(bottom),
-    showsGhost: state.wantsGhost && position?.trust === 'UNTRUSTED' && position.rawGnss !== undefined,
+    showsGhost: state.wantsGhost && refusedFix(position) !== null,
     isBusy:
       isDriving ||
       !isUndisturbed ||

@@ -8,6 +8,7 @@ import { useRouteActions } from '../../providers/route';
 import { sameBy, useNews, useRuntime } from '../../providers/runtime';
 import { useSpeed, useSpeedAlerts } from '../../providers/speedAlerts';
 import { useTripUndo } from '../../services/navigation/tripUndo';
+import { refusedFix } from '../../services/position/refusedFix';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { shownCameraM } from '../../services/voice/cameraWords';
 import type { SpeedAlertsSnapshot } from '../../services/voice/speedAlerts';
@@ -118,7 +119,7 @@ function Outage() {
 function TrustAlert({ home }: CardProps) {
   const words = useT();
   const nav = useNavStatus(position => {
-    const ghost = ghostOf(position);
+    const ghost = refusedFix(position);
     return [position && ghost && ghostClaim(position, ghost, words)];
   });
   const text = trustAlertText(nav, words.t);
@@ -127,15 +128,12 @@ function TrustAlert({ home }: CardProps) {
     <TrustAlertCard
       nav={nav}
       text={text}
-      ghost={ghostOf(nav.position)}
+      ghost={refusedFix(nav.position)}
       showingGhost={home.showsGhost}
       onToggleGhost={home.toggleGhost}
     />
   );
 }
-
-const ghostOf = (position: ShownPosition | null) =>
-  position?.trust === 'UNTRUSTED' ? position.rawGnss : undefined;
 
 function SinceTrusted() {
   const { language } = useT();

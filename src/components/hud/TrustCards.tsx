@@ -26,7 +26,7 @@ export interface TrustAlertCardProps {
   /** From `trustAlertText`. */
   text: string;
   /** Where the refused satellites put the car. */
-  ghost?: RawFix;
+  ghost?: RawFix | null;
   /** The map shows that place. */
   showingGhost: boolean;
   onToggleGhost(): void;
