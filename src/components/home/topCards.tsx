@@ -70,7 +70,7 @@ const CARDS: Record<TopCard, ComponentType<CardProps>> = {
   sinceTrusted: SinceTrusted,
   cutGps: CutGps,
   manualChip: Manual,
-  region: () => <RegionPrompt />,
+  region: RegionPrompt,
   placing: PlacingSteps,
   placeOffer: PlaceOffer,
   manualQuestion: ManualQuestion,

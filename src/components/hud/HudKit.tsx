@@ -37,10 +37,9 @@ export interface HudCardProps {
   onClose?(): void;
   /** Below the text, as a rule one `CardActions`. */
   children?: ReactNode;
-  style?: StyleProp<ViewStyle>;
 }
 
-export function HudCard({ icon, tone, title, lines, onClose, children, style }: HudCardProps) {
+export function HudCard({ icon, tone, title, lines, onClose, children }: HudCardProps) {
   const maxHeight = use(CardRoom);
   const content = (
     <View style={hud.row}>
@@ -55,7 +54,7 @@ export function HudCard({ icon, tone, title, lines, onClose, children, style }: 
     </View>
   );
   return (
-    <View style={[usePanelStyle(), hud.card, maxHeight !== null && { maxHeight }, style]}>
+    <View style={[usePanelStyle(), hud.card, maxHeight !== null && { maxHeight }]}>
       <GlassFill radius={Radius.rL} />
       {maxHeight === null ? content : <ScrollView style={hud.scroll}>{content}</ScrollView>}
       {children}

@@ -1,5 +1,4 @@
 import { useEffect, useMemo } from 'react';
-import type { StyleProp, ViewStyle } from 'react-native';
 import { type I18nValue, useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { observable } from '../../platform/observable';
@@ -23,13 +22,8 @@ const declined = observable<ReadonlySet<string>>(new Set());
 /** A failed load is not tried again: the car may be without a network for hours. */
 let isCatalogRequested = false;
 
-interface PanelProps {
-  /** From `usePanelStyle`. */
-  panelStyle?: StyleProp<ViewStyle>;
-}
-
 /** Outside the region in use, offers the one that holds the car. It comes and goes by itself. */
-export function RegionPrompt({ panelStyle }: PanelProps) {
+export function RegionPrompt() {
   const { t, language } = useT();
   const { push } = useScreens();
   const { installed, catalog, catalogLoading, download } = useMapPacks();
@@ -53,7 +47,6 @@ export function RegionPrompt({ panelStyle }: PanelProps) {
   return (
     <Appear from="top">
       <RegionPromptCard
-        panelStyle={panelStyle}
         title={fill(t('regionOutsideTitle'), { region: active.name[language] })}
         {...offerOf(advice, { t, language }, () => push('/downloads'))}
         onDismiss={() => declined.set(new Set([...declinedKeys, key]))}
@@ -89,18 +82,18 @@ function offerOf(
   };
 }
 
-interface RegionPromptCardProps extends PanelProps {
+interface RegionPromptCardProps {
   title: string;
   body: string;
   action: { label: string; onPress(): void };
   onDismiss(): void;
 }
 
-export function RegionPromptCard({ panelStyle, title, body, action, onDismiss }: RegionPromptCardProps) {
+export function RegionPromptCard({ title, body, action, onDismiss }: RegionPromptCardProps) {
   const { t } = useT();
   const { warn } = usePalette();
   return (
-    <HudCard icon="download" tone={warn} title={title} lines={<CardLine>{body}</CardLine>} style={panelStyle}>
+    <HudCard icon="download" tone={warn} title={title} lines={<CardLine>{body}</CardLine>}>
       <CardActions>
         <CardButton {...action} wide primary />
         <CardButton label={t('notNow')} onPress={onDismiss} wide />
