@@ -60,11 +60,12 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
 
   // Both questions are about the dot, which the driver may have left far off.
   const isDotAsked = cards.top.includes('poseQuestion') || cards.top.includes('manualQuestion');
-  const showDot = useEffectEvent(() => {
+  const showDot = () => {
     if (camera.cameraMode === 'free') setCameraMode('follow');
-  });
+  };
+  const showAskedDot = useEffectEvent(showDot);
   useEffect(() => {
-    if (isDotAsked) showDot();
+    if (isDotAsked) showAskedDot();
   }, [isDotAsked]);
 
   const { showsGhost } = cards;
@@ -84,7 +85,11 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
       setStatusOpen(isOpen => !isOpen);
       if (asks === 'status') tour.noteTried('status');
     },
-    toggleGhost: () => setWantsGhost(!showsGhost),
+    toggleGhost() {
+      setWantsGhost(!showsGhost);
+      // The way back leads to the dot also when the driver has moved the map since.
+      if (showsGhost) showDot();
+    },
   };
   return { cards, home };
 }
