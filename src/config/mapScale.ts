@@ -1,6 +1,6 @@
 const EQUATOR_M = 40_075_016.686;
 /** Points that the world is wide at zoom 0. */
-const WORLD_PT = 512;
+export const WORLD_PT = 512;
 
 /** Metres of ground under one point of the screen. */
 export function metresPerPoint(lat: number, zoom: number): number {

@@ -1,4 +1,5 @@
 import type { Insets } from '../../../config/mapPuck';
+import { WORLD_PT } from '../../../config/mapScale';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { Bounds } from '../../../platform/map';
 
@@ -11,9 +12,6 @@ export const FRAME_MAX_ZOOM = 18;
 export const FLING_S = 0.3;
 /** … slowing down over this time. */
 export const FLING_EASE_MS = 600;
-
-/** Points that the world is wide at zoom 0. */
-const WORLD_PT = 512;
 
 export interface Size {
   width: number;
