@@ -12,11 +12,6 @@ export const NEAR_FADE_M = 70;
 /** How far the car goes before the point follows: what is derived from it costs a lookup. */
 export const NEAR_STEP_M = 40;
 
-export const ENTRANCE_MINZOOM = 16;
-const ENTRANCE_AREA_MINZOOM = 15;
-const ENTRANCE_HALF_DEG = 0.015;
-const ENTRANCE_MARGIN = 0.5;
-
 /** The point around which labels are narrowed; it keeps its identity while the car stays near it. */
 export function nearPoint(previous: LatLon | null, position: LatLon | null): LatLon | null {
   if (!position) return null;
@@ -57,40 +52,4 @@ export function nearHouses(
   const opacity = (house: LatLon) =>
     Math.min(1, Math.max(0, (reachM - haversineM(near, house)) / NEAR_FADE_M));
   return pointFeatures(index.housesNear(near, reachM), house => ({ n: house.house, o: opacity(house) }));
-}
-
-/** The doors of houses in an area; `r` is what is written beside them, or "". */
-export function entranceFeatures(
-  index: Pick<SearchIndex, 'entrancesIn'> | null,
-  area: Box | null,
-): FeatureCollection<Point, { r: string }> | null {
-  return index && area && pointFeatures(index.entrancesIn(...area), ({ ref }) => ({ r: ref ?? '' }));
-}
-
-export type Box = [west: number, south: number, east: number, north: number];
-
-/**
- * The area whose entrances are looked up: twice as wide and tall as what is in view, so that small moves of the
- * map need no new lookup, and never larger than a few streets.
- */
-export function entranceArea(previous: Box | null, bounds: number[] | null, zoom: number): Box | null {
-  if (bounds?.length !== 4 || !bounds.every(Number.isFinite) || !(zoom >= ENTRANCE_AREA_MINZOOM))
-    return previous;
-  const [west, south, east, north] = bounds;
-  const lat = (south + north) / 2;
-  const lon = (west + east) / 2;
-  const halfHeight = Math.min((north - south) / 2, ENTRANCE_HALF_DEG);
-  const widest = ENTRANCE_HALF_DEG / Math.max(0.1, Math.cos((lat * Math.PI) / 180));
-  const halfWidth = Math.min((east - west) / 2, widest);
-  if (previous && contains(previous, boxAround(lat, lon, halfHeight, halfWidth))) return previous;
-  const growth = 1 + 2 * ENTRANCE_MARGIN;
-  return boxAround(lat, lon, halfHeight * growth, halfWidth * growth);
-}
-
-function boxAround(lat: number, lon: number, halfHeight: number, halfWidth: number): Box {
-  return [lon - halfWidth, lat - halfHeight, lon + halfWidth, lat + halfHeight];
-}
-
-function contains(outer: Box, inner: Box): boolean {
-  return outer[0] <= inner[0] && outer[1] <= inner[1] && outer[2] >= inner[2] && outer[3] >= inner[3];
 }

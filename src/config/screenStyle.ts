@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import type { Scheme } from '../theme/palette';
 import { useCarSprite, withCarSprite } from './carSprite';
 import { raisesBuildings, withFlatBuildings } from './mapBuildings';
-import { carMapStyle } from './mapCar';
+import { carMapStyle } from './mapCarScreen';
 import { useMapPreferences } from './mapPreferences';
 import type { MapStyle } from './mapStyle';
 import { useMapStyle } from './packStyle';

@@ -1,13 +1,21 @@
 import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { type Box, entranceArea, entranceFeatures, nearHouses, nearPoint } from '../../config/mapNear';
+import { entranceArea, entranceFeatures } from '../../config/mapEntrances';
+import { nearHouses, nearPoint } from '../../config/mapNear';
 import { type CarPose, dotOnCar } from '../../config/mapParkedCar';
 import type { Insets } from '../../config/mapPuck';
 import type { MapStyle } from '../../config/mapStyle';
 import { useScreenStyle } from '../../config/screenStyle';
 import type { LatLon } from '../../nav/geo/frame';
 import { useColorScheme } from '../../platform/display';
-import { MapCamera, type MapPress, type MapRegion, MapView, type MapViewHandle } from '../../platform/map';
+import {
+  type Bounds,
+  MapCamera,
+  type MapPress,
+  type MapRegion,
+  MapView,
+  type MapViewHandle,
+} from '../../platform/map';
 import { useParkedCar } from '../../providers/position';
 import { useNews, useRuntime } from '../../providers/runtime';
 import { installedRegion } from '../../services/offline-map/installedMaps';
@@ -140,7 +148,7 @@ function DrivenMap({
   const exactSize = useRef(NO_SIZE);
   const [mapSize, setMapSize] = useState(NO_SIZE);
   const [zoom, setZoom] = useState(FIRST_ZOOM);
-  const [area, setArea] = useState<Box | null>(null);
+  const [area, setArea] = useState<Bounds | null>(null);
 
   const { cameraRef, director, native } = useMapCamera({
     ...{ mapReady, mapSize, insets, headingUpDotAt, mode, headingUpRad, ghostView },

@@ -1,7 +1,8 @@
 import type { FeatureCollection } from 'geojson';
 import { useMemo } from 'react';
+import { ENTRANCE_MINZOOM } from '../../../config/mapEntrances';
 import { HOUSE_NUMBER_LAYER } from '../../../config/mapLabels';
-import { ENTRANCE_MINZOOM, NEAR_NUMBERS_M, nearFilter, nearOpacity } from '../../../config/mapNear';
+import { NEAR_NUMBERS_M, nearFilter, nearOpacity } from '../../../config/mapNear';
 import type { LatLon } from '../../../nav/geo/frame';
 import { MapLayer, MapSource } from '../../../platform/map';
 import { LABEL_FONT, type Look } from './MapShapes';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { carMapStyle } from './mapCar';
+import { carMapStyle } from './mapCarScreen';
 import { DRIVER_POI_FILTER } from './mapLabels';
 
 const layout = { 'text-size': 11, 'icon-size': 1, 'text-anchor': 'top' };
