@@ -1,6 +1,9 @@
+import type { Insets } from '../platform/display';
 import type { PuckStyle } from '../platform/map';
 import { Colors, type Scheme } from '../theme/palette';
 import { CONE, CONE_FILL_OPACITY, CONE_OUTLINE, PUCK, PUCK_HALO } from './mapGlyphs';
+
+export type { Insets };
 
 /** The position's dot in the colours of a scheme, as the map view takes it. */
 export function nativePuckStyle(scheme: Scheme): string {
@@ -40,13 +43,6 @@ export function argb(color: string): number {
 }
 
 const pack = (alpha: number, rgb: number) => ((alpha << 24) | rgb) >>> 0;
-
-export interface Insets {
-  top: number;
-  bottom: number;
-  left: number;
-  right: number;
-}
 
 /**
  * The dot's place in the view while the camera follows, as fractions of its width and height: in the middle of what

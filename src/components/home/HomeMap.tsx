@@ -1,8 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { Insets } from '../../config/mapPuck';
 import { device } from '../../platform/device';
-import { useInsets, useWindow } from '../../platform/display';
+import { type Insets, useInsets, useWindow } from '../../platform/display';
 import { useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import { CAMERA_BUTTON_SIZE } from '../hud/CameraButton';
 import type { DroppedPin } from '../hud/pinName';

@@ -3,11 +3,10 @@ import { StyleSheet, View } from 'react-native';
 import { entranceArea, entranceFeatures } from '../../config/mapEntrances';
 import { nearHouses, nearPoint } from '../../config/mapNear';
 import { type CarPose, dotOnCar } from '../../config/mapParkedCar';
-import type { Insets } from '../../config/mapPuck';
 import type { MapStyle } from '../../config/mapStyle';
 import { useScreenStyle } from '../../config/screenStyle';
 import type { LatLon } from '../../nav/geo/frame';
-import { useColorScheme } from '../../platform/display';
+import { type Insets, useColorScheme } from '../../platform/display';
 import {
   type Bounds,
   MapCamera,

@@ -1,6 +1,6 @@
-import type { Insets } from '../../../config/mapPuck';
 import type { LatLon } from '../../../nav/geo/frame';
 import { nowMs } from '../../../platform/clock';
+import type { Insets } from '../../../platform/display';
 import type { CameraMove, MapCameraHandle, MapRegion } from '../../../platform/map';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import type { PlacingStep } from '../placing';

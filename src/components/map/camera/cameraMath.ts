@@ -1,6 +1,6 @@
-import type { Insets } from '../../../config/mapPuck';
 import { WORLD_PT } from '../../../config/mapScale';
 import type { LatLon } from '../../../nav/geo/frame';
+import type { Insets } from '../../../platform/display';
 import type { Bounds } from '../../../platform/map';
 
 /** How far the driver may shift the zooms at which the camera follows. */

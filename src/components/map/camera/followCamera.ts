@@ -1,5 +1,6 @@
-import { dotAnchor, type Insets } from '../../../config/mapPuck';
+import { dotAnchor } from '../../../config/mapPuck';
 import { fitCircleZoom } from '../../../config/mapScale';
+import type { Insets } from '../../../platform/display';
 import type { MapCameraProps } from '../../../platform/map';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { Size } from './cameraMath';

@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
-import type { Insets } from '../../../config/mapPuck';
 import type { LatLon } from '../../../nav/geo/frame';
-import { useWindow } from '../../../platform/display';
+import { type Insets, useWindow } from '../../../platform/display';
 import type { MapCameraHandle } from '../../../platform/map';
 import { useNews, useRuntime } from '../../../providers/runtime';
 import { refusedFix } from '../../../services/position/refusedFix';
