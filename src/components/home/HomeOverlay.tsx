@@ -5,7 +5,7 @@ import { PanelMaxWidth } from '../../theme/measures';
 import { CardRoom } from '../hud/HudKit';
 
 /** Points, and the share of a wide window that each stack takes. */
-export const OVERLAY = { top: 2, bottom: 8, side: 14, topGap: 10, bottomGap: 12, besideShare: 0.38 };
+export const OVERLAY = { top: 2, bottom: 8, side: 14, topGap: 10, bottomGap: 12, besideShare: 0.4 };
 
 interface HomeOverlayProps {
   top: ReactNode;
