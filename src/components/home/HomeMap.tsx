@@ -53,7 +53,7 @@ export function HomeMap({ camera, placing, pin, onPin, showsGhost, barHeight, st
         placedMark={placing.mark}
         logCamera={text => recorder.note(text)}
         insets={useDotInsets(turn, stacks, camera.cameraMode)}
-        {...useFreeSpace(turn, barHeight)}
+        {...useFreeSpace(turn, barHeight, stacks)}
       />
     </View>
   );
@@ -108,19 +108,32 @@ function useDotInsets(turn: MapTurn, stacks: Stacks, mode: CameraMode): Insets {
 /** The dot's usual place on the map, as a share of its height from the top. */
 const DOT_AT: Record<CameraMode, number> = { follow: 0.5, 'follow-heading': 0.8, free: 0.5 };
 
+/** Upper cards that end farther down than this many points leave a framed route less room than usual. */
+const LOW_CARDS = 276;
+
 /** Where the cards leave room: for the map's credit, and for a route that is shown whole. */
-function useFreeSpace(turn: MapTurn, barHeight: number): Pick<MapSurfaceProps, 'creditAt' | 'framePadding'> {
+function useFreeSpace(
+  turn: MapTurn,
+  barHeight: number,
+  { top }: Stacks,
+): Pick<MapSurfaceProps, 'creditAt' | 'framePadding'> {
   const { width, height } = useWindow();
   const { bottom } = useInsets();
   if (turn !== 0) return { creditAt: { bottom: 14, left: 0, right: 0 } };
+  const bar = bottom + OVERLAY.bottom + barHeight;
   if (width > height) {
-    const side = width * OVERLAY.besideShare + 2 * OVERLAY.side;
+    // Right of the upper cards and above the controls.
+    const left = width * OVERLAY.besideShare + 2 * OVERLAY.side;
     return {
       creditAt: { bottom: bottom + OVERLAY.bottom, left: 18 },
-      framePadding: { top: 40, bottom: 40, left: side, right: side },
+      framePadding: { top: 40, bottom: bar + 28, left, right: 60 },
     };
   }
   // In line with the camera button.
-  const button = bottom + OVERLAY.bottom + barHeight + OVERLAY.bottomGap + CAMERA_BUTTON_SIZE / 2;
-  return { creditAt: { bottom: button - MAP_CREDIT_HEIGHT / 2, left: 18 } };
+  const button = bar + OVERLAY.bottomGap + CAMERA_BUTTON_SIZE / 2;
+  return {
+    creditAt: { bottom: button - MAP_CREDIT_HEIGHT / 2, left: 18 },
+    // With the status open, the usual padding would leave what is framed behind the cards.
+    framePadding: top > LOW_CARDS ? { top: top + 24, bottom: bar + 52, left: 60, right: 60 } : undefined,
+  };
 }
