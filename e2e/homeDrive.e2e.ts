@@ -32,10 +32,21 @@ it(
     }, DESTINATION);
     await page.waitForFunction(() => __getRuntime!().routes.getSnapshot()?.plan);
     await page.evaluate(() => phone.drive(__getRuntime!().routes.getSnapshot()!.plan!.coordinates));
-    await home.hold(200, 500);
-    await home.press('addAsStop');
-    await home.shoot('undo', 'tripUndoStop');
+    const addStop = async () => {
+      await home.hold(200, 500);
+      await home.press('addAsStop');
+      await home.text('tripUndoStop').waitFor();
+    };
+    await addStop();
     await home.press('undo');
+    await page.waitForFunction(() => __getRuntime!().routes.getSnapshot()?.stops.length === 0);
+    await addStop();
+    await home.shoot('undo', 'tripUndoStop');
+    // The offer may end while its pictures are taken.
+    await page.evaluate(() => {
+      const { routes } = __getRuntime!();
+      for (const { key } of routes.getSnapshot()!.stops) routes.removeStop(key);
+    });
 
     await connectCar(page);
     await page.waitForFunction(() => __getRuntime!().link.getSnapshot().engine === 'engine-running');
