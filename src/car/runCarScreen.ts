@@ -1,4 +1,5 @@
 import { findPlaces } from '../components/route/placeSearch';
+import { citiesOf } from '../components/route/searchRegion';
 import { formatDistance } from '../i18n/format';
 import type { Language } from '../i18n/language';
 import { appStrings, subscribeAppLanguage } from '../i18n/provider';
@@ -9,10 +10,9 @@ import { onAppState } from '../platform/appState';
 import type { Unsubscribe } from '../platform/errors';
 import { androidAuto, type CarScreen, carPlay } from '../platform/modules/carScreen';
 import { reports } from '../platform/reports';
-import { inBounds, places } from '../providers/places';
+import { places } from '../providers/places';
 import { speedAlerts } from '../providers/speedAlerts';
 import { adapterStatusOf } from '../services/navigation/adapterStatus';
-import { destinations } from '../services/navigation/destinations';
 import {
   heldRoute,
   holdRouteForGuide,
@@ -176,12 +176,11 @@ function voiceOf(guide: VoiceGuide): CarSessionDeps['voice'] {
 
 function find(text: string, near: LatLon | null): Place[] {
   const { installed } = getMapPacks();
-  const { language, t } = appStrings();
   const bounds = installedRegion(installed, installed.active)?.bounds ?? null;
-  const cities = destinations
-    .filter(city => inBounds(bounds, city))
-    .map(({ id, name, lat, lon }) => ({ id, title: name[language], detail: null, lat, lon }));
-  return findPlaces(text, { index: activeSearchIndex(installed), bounds, near, cities, language, t });
+  const words = appStrings();
+  // Only looked through where there is no index.
+  const cities = citiesOf(null, bounds, words);
+  return findPlaces(text, { index: activeSearchIndex(installed), bounds, near, cities, ...words });
 }
 
 function streetAt(point: LatLon, language: Language): string | null {
