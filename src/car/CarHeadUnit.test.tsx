@@ -55,13 +55,18 @@ it('searches, leads and ends like a car, until its window closes', async () => {
   await press('Old mill');
   await doing(() => rig.drive.wait());
   expect(screen.getByText('Old mill')).toBeTruthy();
-  expect(screen.getByText(/ · \d+:\d\d$/)).toBeTruthy();
+  await press('Routes');
   await press('Південна');
   expect(rig.notes).toContain("android auto: alternative 0 picked on the car's screen");
   await press('Stop guidance');
-  expect(screen.getByText('Old mill').textContent).toBe('Old mill');
   expect(rig.drive.snapshot).toBeNull();
+  await press('Destinations');
+  expect(screen.getByText('Old mill')).toBeTruthy();
+  await press('Close');
 
+  await doing(() => rig.held.set(valley.at.Z));
+  await press('Cancel');
+  expect(rig.held.get()).toBeNull();
   await doing(() => rig.hasMap.set(false));
   await press('Close');
   expect(screen.queryByText('No offline map')).toBeNull();

@@ -3,16 +3,24 @@ import { type PointerEvent, StyleSheet, TextInput, View, type ViewStyle } from '
 import { I18nProvider, useT } from '../i18n/provider';
 import { useColorScheme, useWindow } from '../platform/display';
 import type { CarHeadUnitProps, CarNotice } from '../platform/modules/carScreen';
-import { IconButton, ScreenAction } from '../theme/buttons';
-import { Radius } from '../theme/measures';
+import { ScreenAction } from '../theme/buttons';
+import { Font, Radius } from '../theme/measures';
 import { usePalette } from '../theme/palette';
+import { FontScaleLimit } from '../theme/text';
+import { PlacesList, RoutesList, SearchList } from './CarLists';
 import { CarMapRoot } from './CarMap';
-import { NoticePanel, PlacesPanel, RoutePanel, SearchPanel, SpeedPanel } from './CarPanels';
+import { CameraPanel, GuidancePanel, NoticePanel, SpeedPanel, TripPanel } from './CarPanels';
+import { CarButton, GAP, TOUCH } from './carParts';
 import { CarTouches } from './carTouches';
 
-const MARGIN = 12;
+/** A window lower than this has no room for all panels at once. */
+const ROOMY_FROM = 600;
+/** How far a wheel turns, in its own units, for one zoom level. */
+const WHEEL_PER_ZOOM = 300;
 /** Else the browser scrolls and zooms with the fingers itself. */
 const TOUCH_LAYER: ViewStyle = { position: 'absolute', inset: 0, ...{ touchAction: 'none' } };
+
+const NEW_SEARCH = { page: 'search', query: '', search: null } as const;
 
 // Records come with every position; the map follows it by itself.
 const StillMap = memo(CarMapRoot);
@@ -21,66 +29,94 @@ const StillMap = memo(CarMapRoot);
 export function CarHeadUnit(props: CarHeadUnitProps) {
   return (
     <I18nProvider>
-      <View style={styles.window}>
-        <Picture {...props} />
-        <TestStrip {...props} />
-      </View>
+      <FontScaleLimit max={1}>
+        <View style={styles.window}>
+          <Picture {...props} />
+          <TestStrip {...props} />
+        </View>
+      </FontScaleLimit>
     </I18nProvider>
   );
 }
 
-function Picture({ kind, shown, act, gesture, show }: CarHeadUnitProps) {
-  const { labels, route, speed, notice, places, search, voiceMuted, recentre, page } = shown;
+function Picture(props: CarHeadUnitProps) {
+  const { kind, shown, act, gesture, show } = props;
+  const { route, speed, voiceMuted, recentre, labels, page } = shown;
   const { t } = useT();
   const dark = useColorScheme() === 'dark';
   const { width } = useWindow();
-  const columnWidth = Math.min(420, Math.max(280, Math.round(0.36 * width)));
-  const insets = useMemo(() => ({ left: columnWidth + 2 * MARGIN }), [columnWidth]);
-  const [closed, setClosed] = useState<CarNotice | null>(null);
-  const toMap = () => show({ page: 'map' });
+  const columnWidth = Math.min(420, Math.max(300, Math.round(0.36 * width)));
+  const isCovered = route !== null || page !== 'map';
+  // The buttons lie along the top.
+  const insets = useMemo(
+    () => ({ top: TOUCH + GAP, left: isCovered ? columnWidth + GAP : 0 }),
+    [isCovered, columnWidth],
+  );
   return (
     <View style={styles.picture}>
       <StillMap dark={dark} insets={insets} cameraSign />
       <TouchLayer gesture={gesture} />
-      {labels ? (
-        <View style={[styles.column, { width: columnWidth }]}>
-          {notice && notice !== closed ? (
-            <NoticePanel notice={notice} act={act} onClose={() => setClosed(notice)} />
-          ) : null}
-          {page === 'search' ? (
-            <SearchPanel search={search} labels={labels} act={act} onDone={toMap} />
-          ) : route ? (
-            <RoutePanel route={route} labels={labels} act={act} />
-          ) : (
-            <PlacesPanel
-              places={places}
-              labels={labels}
-              act={act}
-              onSearch={() => show({ page: 'search', search: null })}
-            />
-          )}
-        </View>
-      ) : null}
-      <View style={styles.corner}>
-        {speed ? <SpeedPanel speed={speed} hasSpeed={kind === 'androidAuto'} /> : null}
+      <View style={[styles.column, { width: columnWidth }]}>{labels ? <Column {...props} /> : null}</View>
+      <View style={styles.buttons}>
+        {recentre ? (
+          <CarButton icon="my_location" label={t('follow')} onPress={() => gesture({ kind: 'recentre' })} />
+        ) : null}
+        {labels && route && route.alternatives.length > 0 ? (
+          <CarButton icon="alt_route" label={labels.routes} onPress={() => show({ page: 'routes' })} />
+        ) : null}
+        {labels && route ? (
+          <CarButton icon="search" label={labels.search} onPress={() => show(NEW_SEARCH)} />
+        ) : null}
         {voiceMuted === null ? null : (
-          <IconButton
+          <CarButton
             icon={voiceMuted ? 'volume_off' : 'volume_up'}
             label={t(voiceMuted ? 'voiceOff' : 'voiceOn')}
             onPress={() => act({ action: 'toggle-voice' })}
-            filled
           />
         )}
-        {recentre ? (
-          <IconButton
-            icon="my_location"
-            label={t('follow')}
-            onPress={() => gesture({ kind: 'recentre' })}
-            filled
-          />
-        ) : null}
+      </View>
+      <View style={styles.speed}>
+        {speed && kind === 'androidAuto' ? <SpeedPanel speed={speed} /> : null}
       </View>
     </View>
+  );
+}
+
+/** What lies over the left of the map: a list, or the drive. */
+function Column({ shown, act, show }: CarHeadUnitProps) {
+  const { route, speed, notice, places, query, search, page } = shown;
+  const labels = shown.labels!;
+  const { height } = useWindow();
+  const [closed, setClosed] = useState<CarNotice | null>(null);
+  const list = { labels, act, onDone: () => show({ page: 'map' }) };
+  if (page === 'search') return <SearchList {...list} query={query} search={search} />;
+  if (page === 'places') return <PlacesList {...list} places={places} />;
+  if (page === 'routes' && route) return <RoutesList {...list} route={route} />;
+
+  const camera = speed?.camera;
+  const warning =
+    notice && notice !== closed ? (
+      <NoticePanel notice={notice} labels={labels} act={act} onClose={() => setClosed(notice)} />
+    ) : camera ? (
+      <CameraPanel camera={camera} />
+    ) : null;
+  if (route) {
+    return (
+      <>
+        <GuidancePanel route={route} />
+        {warning}
+        {warning && height < ROOMY_FROM ? null : <TripPanel route={route} labels={labels} act={act} />}
+      </>
+    );
+  }
+  return (
+    <>
+      {warning}
+      <View style={styles.ways}>
+        <CarButton icon="search" label={labels.search} onPress={() => show(NEW_SEARCH)} wide />
+        <CarButton icon="star" label={labels.destinations} onPress={() => show({ page: 'places' })} wide />
+      </View>
+    </>
   );
 }
 
@@ -93,6 +129,9 @@ function TouchLayer({ gesture }: Pick<CarHeadUnitProps, 'gesture'>): ReactNode {
     y: offsetY,
     atMs: Date.now(),
   });
+  // A mouse has no second finger to zoom with.
+  const onWheel = ({ nativeEvent: { deltaY, offsetX, offsetY } }: { nativeEvent: WheelEvent }) =>
+    gesture({ kind: 'scale', factor: 2 ** (-deltaY / WHEEL_PER_ZOOM), x: offsetX, y: offsetY });
   return (
     <View
       style={TOUCH_LAYER}
@@ -101,6 +140,7 @@ function TouchLayer({ gesture }: Pick<CarHeadUnitProps, 'gesture'>): ReactNode {
       onPointerUp={event => touches.up(touch(event))}
       onPointerCancel={event => touches.cancel(touch(event))}
       onPointerLeave={event => touches.cancel(touch(event))}
+      {...{ onWheel }}
     />
   );
 }
@@ -144,20 +184,29 @@ const styles = StyleSheet.create({
   picture: { flex: 1, overflow: 'hidden' },
   column: {
     position: 'absolute',
-    left: MARGIN,
-    top: MARGIN,
-    bottom: MARGIN,
-    gap: MARGIN,
+    left: GAP,
+    top: GAP,
+    bottom: GAP,
+    gap: GAP,
     pointerEvents: 'box-none',
   },
-  corner: {
+  ways: { gap: GAP, alignItems: 'flex-start', pointerEvents: 'box-none' },
+  buttons: {
     position: 'absolute',
-    right: MARGIN,
-    bottom: MARGIN,
-    gap: MARGIN,
-    alignItems: 'flex-end',
+    right: GAP,
+    top: GAP,
+    flexDirection: 'row',
+    gap: GAP,
     pointerEvents: 'box-none',
   },
-  strip: { flexDirection: 'row', alignItems: 'center', gap: MARGIN, padding: MARGIN },
-  field: { flex: 1, minHeight: 40, paddingHorizontal: 12, borderRadius: Radius.r, fontSize: 15 },
+  speed: { position: 'absolute', right: GAP, bottom: GAP, pointerEvents: 'none' },
+  strip: { flexDirection: 'row', alignItems: 'center', gap: GAP, paddingHorizontal: GAP, paddingVertical: 6 },
+  field: {
+    flex: 1,
+    minHeight: 36,
+    paddingHorizontal: 12,
+    borderRadius: Radius.r,
+    fontFamily: Font.regular,
+    fontSize: 15,
+  },
 });

@@ -15,4 +15,10 @@ export const androidAuto: CarScreen | null = standIns?.androidAuto ?? null;
 export const carPlay: CarScreen | null = standIns?.carPlay ?? null;
 
 /** Opens a window that plays a car's screen, within a tap; null where there is no room for one. */
-export const openCarScreen: ((kind: CarKind) => void) | null = standIns && (kind => standIns[kind].open());
+export const openCarScreen: ((kind: CarKind) => void) | null = standIns && open;
+
+function open(kind: CarKind): void {
+  // A phone is in one car at a time.
+  standIns?.[kind === 'carPlay' ? 'androidAuto' : 'carPlay'].close();
+  standIns?.[kind].open();
+}

@@ -1,4 +1,4 @@
-import { openCarWindow } from '../carWindow';
+import { type CarWindow, openCarWindow } from '../carWindow';
 import { runTask, type ShownComponent, showComponent } from '../tasks';
 import type {
   CarAction,
@@ -28,8 +28,10 @@ export interface CarShown {
   /** Null: volume 0. */
   voiceMuted: boolean | null;
   recentre: boolean;
-  /** What lies over the map. */
-  page: 'map' | 'search';
+  /** What the driver looks at. */
+  page: 'map' | 'search' | 'places' | 'routes';
+  /** What the search began with. */
+  query: string;
 }
 
 /** What the component "CarHeadUnit" gets. All functions stay the same. */
@@ -53,6 +55,7 @@ const NOTHING: CarShown = {
   voiceMuted: null,
   recentre: false,
   page: 'map',
+  query: '',
 };
 
 const SIZE = { width: 1280, height: 720 };
@@ -60,6 +63,7 @@ const SIZE = { width: 1280, height: 720 };
 /** Plays a car's screen in a second window of the app. */
 export class CarStandIn implements CarScreen {
   private readonly events = createEvents<CarScreenEvents>();
+  private window: CarWindow | null = null;
   private view: ShownComponent | null = null;
   private props: CarHeadUnitProps;
   private request: { navigate: boolean; uri: string } | null = null;
@@ -80,13 +84,15 @@ export class CarStandIn implements CarScreen {
 
   /** Connects the car, which stays connected until the window closes. */
   open(): void {
-    if (this.view || !openCarWindow) return;
+    if (this.window || !openCarWindow) return;
     const title = this.kind === 'carPlay' ? 'CarPlay' : 'Android Auto';
     const car = openCarWindow({ title, ...SIZE });
+    this.window = car;
     this.props = { ...this.props, shown: NOTHING };
     const view = showComponent('CarHeadUnit', car.host, this.props);
     this.view = view;
     car.onClosed(() => {
+      this.window = null;
       this.view = null;
       this.request = null;
       view.remove();
@@ -97,10 +103,17 @@ export class CarStandIn implements CarScreen {
       runTask('ZelCarSession').catch(error => console.error('the session on the car screen failed', error));
   }
 
+  close(): void {
+    this.window?.close();
+  }
+
   readonly addListener = this.events.addListener;
-  readonly isConnected = () => this.view !== null;
+  readonly isConnected = () => this.window !== null;
   readonly setLabels = (labels: CarLabels) => this.show({ labels });
-  readonly setRoute = (route: CarRouteRecord | null) => this.show({ route });
+  readonly setRoute = (route: CarRouteRecord | null) => {
+    const { page } = this.props.shown;
+    return this.show({ route, page: route || page !== 'routes' ? page : 'map' });
+  };
   readonly setSpeed = (speed: CarSpeedRecord) => this.show({ speed });
   readonly setNotice = (notice: CarNotice | null) => this.show({ notice });
   readonly setPlaces = (places: CarPlaceItem[]) => this.show({ places });
@@ -108,7 +121,7 @@ export class CarStandIn implements CarScreen {
   readonly setVoiceMuted = (voiceMuted: boolean | null) => this.show({ voiceMuted });
   readonly setRecentre = (recentre: boolean) => this.show({ recentre });
   /** The results for it were set just before. */
-  readonly openSearch = (_query: string) => this.show({ page: 'search' });
+  readonly openSearch = (query: string) => this.show({ page: 'search', query });
   readonly showMap = () => this.show({ page: 'map' });
   readonly takeNotes = async () => [];
 
