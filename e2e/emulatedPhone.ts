@@ -25,8 +25,8 @@ declare global {
   /** The phone in the car, which tests put on a road. */
   var phone: {
     view: PhoneView | null;
-    /** The car drives along this line as fast as its emulated adapter says. */
-    drive(line: readonly LatLon[]): void;
+    /** The car drives along this line as fast as told, or as its emulated adapter says. */
+    drive(line: readonly LatLon[], speedMps?: number): void;
     /** The car drives by the clock, whatever the app makes of it. */
     follow(drive: TimedDrive): void;
     drivenM: number;
@@ -45,6 +45,7 @@ export function installPhone(): void {
   let timed: TimedDrive | null = null;
   let headingRad = 0;
   let speedMps = 0;
+  let pace: number | undefined;
 
   const metresBetween = (a: LatLon, b: LatLon): [east: number, north: number] => [
     (b.lon - a.lon) * METRES_PER_DEGREE * Math.cos((a.lat * Math.PI) / 180),
@@ -70,8 +71,9 @@ export function installPhone(): void {
     wait(ms) {
       passedMs += ms;
     },
-    drive(way) {
+    drive(way, speedMps) {
       line = way;
+      pace = speedMps;
       ends = [0];
       for (let i = 1; i < way.length; i++)
         ends.push(ends[i - 1] + Math.hypot(...metresBetween(way[i - 1], way[i])));
@@ -137,7 +139,7 @@ export function installPhone(): void {
     let turnRadPerS = 0;
     if (timed) turnRadPerS = driveByClock(timed) / seconds;
     else {
-      speedMps = globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
+      speedMps = pace ?? globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
       if (view && line.length > 1) turnRadPerS = driveLine(view, seconds);
     }
     const lying = { x: 0, y: 0, z: 9.81 };
