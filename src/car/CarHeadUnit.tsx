@@ -93,19 +93,20 @@ function Column({ shown, act, show }: CarHeadUnitProps) {
   if (page === 'places') return <PlacesList {...list} places={places} />;
   if (page === 'routes' && route) return <RoutesList {...list} route={route} />;
 
+  const isLow = height < ROOMY_FROM;
+  const isNoticed = notice !== null && notice !== closed;
   const camera = speed?.camera;
-  const warning =
-    notice && notice !== closed ? (
-      <NoticePanel notice={notice} labels={labels} act={act} onClose={() => setClosed(notice)} />
-    ) : camera ? (
-      <CameraPanel camera={camera} />
-    ) : null;
+  const warning = isNoticed ? (
+    <NoticePanel notice={notice} labels={labels} act={act} onClose={() => setClosed(notice)} />
+  ) : camera ? (
+    <CameraPanel camera={camera} />
+  ) : null;
   if (route) {
     return (
       <>
-        <GuidancePanel route={route} />
+        <GuidancePanel route={route} short={isLow && isNoticed} />
         {warning}
-        {warning && height < ROOMY_FROM ? null : <TripPanel route={route} labels={labels} act={act} />}
+        {warning && isLow ? null : <TripPanel route={route} labels={labels} act={act} />}
       </>
     );
   }

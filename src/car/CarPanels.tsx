@@ -40,10 +40,10 @@ export function NoticePanel({
   };
   return (
     <Panel>
-      <T w="semibold" size={TextSize.title}>
+      <T w="semibold" size={TextSize.text}>
         {title}
       </T>
-      <T size={TextSize.text}>{text}</T>
+      <T size={TextSize.small}>{text}</T>
       <View style={styles.row}>
         <AnswerButton label={action} onPress={answer} />
         {kind === 'no-map' ? null : (
@@ -59,14 +59,14 @@ export function NoticePanel({
   );
 }
 
-/** What to do next, or what the app is doing. */
-export function GuidancePanel({ route }: { route: CarRouteRecord }) {
+/** What to do next, or what the app is doing. Short, it leaves room for a notice on a low screen. */
+export function GuidancePanel({ route, short }: { route: CarRouteRecord; short: boolean }) {
   const { surface } = usePalette();
   const { steps, message, status } = route;
   const [next, then] = steps;
   return (
     <Panel>
-      {next ? <NextStep step={next} /> : null}
+      {next ? <NextStep step={next} lines={short ? 1 : 2} /> : null}
       {message ? (
         <View style={styles.row}>
           {status === 'arrived' ? <StepIcon kind="arrive" size={44} /> : null}
@@ -75,7 +75,7 @@ export function GuidancePanel({ route }: { route: CarRouteRecord }) {
           </T>
         </View>
       ) : null}
-      {then ? (
+      {then && !short ? (
         <View style={[styles.row, styles.following, { backgroundColor: surface }]}>
           <StepIcon kind={then.kind} size={32} />
           <T w="medium" size={TextSize.text} style={styles.texts} fit={2}>
@@ -87,7 +87,7 @@ export function GuidancePanel({ route }: { route: CarRouteRecord }) {
   );
 }
 
-function NextStep({ step }: { step: CarStep }) {
+function NextStep({ step, lines }: { step: CarStep; lines: number }) {
   return (
     <>
       <View style={styles.row}>
@@ -96,7 +96,7 @@ function NextStep({ step }: { step: CarStep }) {
           {step.distanceText}
         </T>
       </View>
-      <T w="semibold" size={TextSize.title} fit={2}>
+      <T w="semibold" size={TextSize.title} fit={lines}>
         {step.instruction}
       </T>
     </>

@@ -111,7 +111,7 @@ export function ListRow({
           {title}
         </T>
         {detail ? (
-          <T size={TextSize.small} color={text2} numberOfLines={1}>
+          <T size={TextSize.small} color={text2} fit>
             {detail}
           </T>
         ) : null}
