@@ -1,7 +1,8 @@
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { showAlert } from '../../platform/dialogs';
-import { openCarScreen } from '../../platform/modules/carScreen';
+import { PlatformError } from '../../platform/errors';
+import { type CarKind, openCarScreen } from '../../platform/modules/carScreen';
 import { sensorCapture } from '../../platform/modules/sensorCapture';
 import { useScreens } from '../../platform/screens';
 import { useDevSettings, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
@@ -110,6 +111,14 @@ function CarScreens() {
   const { t } = useT();
   const { showEmulators } = useDevSettings();
   if (!openCarScreen || !showEmulators) return null;
+  const open = (kind: CarKind) => {
+    try {
+      openCarScreen!(kind);
+    } catch (error) {
+      if (!(error instanceof PlatformError) || error.kind !== 'denied') throw error;
+      showAlert(t('carScreenBlocked'), t('carScreenBlockedBody'));
+    }
+  };
   return CARS.map(({ kind, name }) => (
     <ScreenAction
       key={kind}
@@ -117,7 +126,7 @@ function CarScreens() {
       icon="open_in_new"
       secondary
       // At once: browsers open a window only within the tap.
-      onPress={() => openCarScreen!(kind)}
+      onPress={() => open(kind)}
     />
   ));
 }

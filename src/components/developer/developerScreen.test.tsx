@@ -3,6 +3,7 @@ import { cleanup, fireEvent, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { en } from '../../i18n/strings';
 import { fake as dialogs } from '../../platform/dialogs.memory';
+import { PlatformError } from '../../platform/errors';
 import { documentsUri, list, readText } from '../../platform/files.memory';
 import { fake as car } from '../../platform/modules/carScreen.memory';
 import { fake as sensors } from '../../platform/modules/sensorCapture.memory';
@@ -106,6 +107,12 @@ test('an emulated car shows the app on its screen where there is room for one', 
   await press(/CarPlay/);
   await press(/Android Auto/);
   expect(open.mock.calls).toEqual([['carPlay'], ['androidAuto']]);
+  open.mockImplementation(() => {
+    throw new PlatformError('denied', 'no window');
+  });
+  await press(/CarPlay/);
+  expect(dialogs.alerts).toMatchObject([{ title: en.carScreenBlocked }]);
+  dialogs.press('OK');
   cleanup();
   car.set({ openCarScreen: null });
   await openScreen(DeveloperScreen);

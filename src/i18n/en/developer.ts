@@ -24,6 +24,8 @@ export const developerEn = {
     'The app will close now as if the system had stopped it to free memory. This is different from swiping it away in the app switcher. During a drive, it should restart automatically shortly afterwards. The trip log will show what triggered the restart.',
   simulateKillGo: 'Close now',
   openCarScreen: 'Car screen: {car}',
+  carScreenBlocked: 'The browser didn’t open the window',
+  carScreenBlockedBody: 'Allow pop-up windows for this page in the browser, then try again.',
 
   // Simulated outage and emulated drive
   cutGps: 'Cut GPS',
