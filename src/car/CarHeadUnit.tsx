@@ -45,7 +45,7 @@ function Picture(props: CarHeadUnitProps) {
   const { t } = useT();
   const dark = useColorScheme() === 'dark';
   const { width } = useWindow();
-  const columnWidth = Math.min(420, Math.max(300, Math.round(0.36 * width)));
+  const columnWidth = Math.min(420, Math.max(340, Math.round(0.36 * width)));
   const isCovered = route !== null || page !== 'map';
   // The buttons lie along the top.
   const insets = useMemo(

@@ -43,7 +43,7 @@ export function NoticePanel({
       <T w="semibold" size={TextSize.text}>
         {title}
       </T>
-      <T size={TextSize.small}>{text}</T>
+      <T size={TextSize.text}>{text}</T>
       <View style={styles.row}>
         <AnswerButton label={action} onPress={answer} />
         {kind === 'no-map' ? null : (
@@ -59,14 +59,14 @@ export function NoticePanel({
   );
 }
 
-/** What to do next, or what the app is doing. Short, it leaves room for a notice on a low screen. */
+/** What to do next, or what the app is doing. Short, it leaves room for a notice: the arrow tells enough. */
 export function GuidancePanel({ route, short }: { route: CarRouteRecord; short: boolean }) {
   const { surface } = usePalette();
   const { steps, message, status } = route;
   const [next, then] = steps;
   return (
     <Panel>
-      {next ? <NextStep step={next} lines={short ? 1 : 2} /> : null}
+      {next ? <NextStep step={next} short={short} /> : null}
       {message ? (
         <View style={styles.row}>
           {status === 'arrived' ? <StepIcon kind="arrive" size={44} /> : null}
@@ -87,7 +87,7 @@ export function GuidancePanel({ route, short }: { route: CarRouteRecord; short: 
   );
 }
 
-function NextStep({ step, lines }: { step: CarStep; lines: number }) {
+function NextStep({ step, short }: { step: CarStep; short: boolean }) {
   return (
     <>
       <View style={styles.row}>
@@ -96,9 +96,11 @@ function NextStep({ step, lines }: { step: CarStep; lines: number }) {
           {step.distanceText}
         </T>
       </View>
-      <T w="semibold" size={TextSize.title} fit={lines}>
-        {step.instruction}
-      </T>
+      {short ? null : (
+        <T w="semibold" size={TextSize.title} fit={2}>
+          {step.instruction}
+        </T>
+      )}
     </>
   );
 }
@@ -165,7 +167,7 @@ export function CameraPanel({ camera }: { camera: NonNullable<CarSpeedRecord['ca
             {title}
           </T>
           {line ? (
-            <T size={TextSize.small} color={color}>
+            <T size={TextSize.text} color={color} fit>
               {line}
             </T>
           ) : null}
@@ -205,10 +207,10 @@ export function SpeedPanel({ speed: { speedKph, limitKph, over, unit } }: { spee
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center', gap: 12 },
   texts: { flex: 1 },
-  number: { fontVariant: ['tabular-nums'], letterSpacing: -1 },
+  number: { letterSpacing: -1 },
   following: { padding: 8, borderRadius: Radius.r },
   track: { height: 6, borderRadius: 3, overflow: 'hidden' },
   done: { height: 6, borderRadius: 3 },
-  speed: { alignItems: 'center', minWidth: 56 },
+  speed: { alignItems: 'center', minWidth: 60 },
   speedNumber: { lineHeight: 52 },
 });

@@ -13,7 +13,7 @@ import { T } from '../theme/text';
 export const GAP = 12;
 /** The least height of what can be touched. */
 export const TOUCH = 64;
-export const TextSize = { huge: 48, large: 30, title: 26, text: 22, small: 18 } as const;
+export const TextSize = { huge: 48, large: 32, title: 26, text: 24, small: 20 } as const;
 
 export function Panel({ children, color }: { children: ReactNode; color?: string }) {
   const { groupBg, shadow } = usePalette();
