@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fake as windows } from '../platform/carWindow.memory';
-import type { CarHeadUnitProps } from '../platform/modules/carScreen';
+import type { CarHeadUnitProps, CarKind } from '../platform/modules/carScreen';
 import { CarStandIn } from '../platform/modules/carStandIn';
 import { registerTask, fake as tasks } from '../platform/tasks.memory';
 import { valley } from '../services/routing/testing/valley';
@@ -20,13 +20,15 @@ afterEach(() => {
 });
 
 /** Draws what the car's window shows after each thing that the driver does there. */
-async function openWindow(rig: CarRig) {
-  const car = new CarStandIn('androidAuto');
+async function openWindow(rig: CarRig, kind: CarKind = 'androidAuto') {
+  const car = new CarStandIn(kind);
   let hasEnded = false;
-  registerTask('ZelCarSession', async () => {
+  const lead = async () => {
     await rig.begin({ native: car });
     hasEnded = true;
-  });
+  };
+  registerTask('ZelCarSession', lead);
+  car.addListener('onConnect', lead);
   car.open();
   await act(() => rig.settle());
   const draw = () => <CarHeadUnit {...(tasks.shown.get('CarHeadUnit') as CarHeadUnitProps)} />;
@@ -74,4 +76,18 @@ it('searches, leads and ends like a car, until its window closes', async () => {
   act(() => windows.opened!.close());
   await rig.settle();
   expect([hasEnded(), car.isConnected(), tasks.shown.size]).toEqual([true, false, 0]);
+});
+
+it.each<[kind: CarKind, goal: string]>([
+  ['androidAuto', 'Old mill'],
+  ['carPlay', 'Café'],
+])('names the place that the shown way leads to: %s', async (kind, goal) => {
+  const rig = new CarRig(kind === 'carPlay');
+  const { doing } = await openWindow(rig, kind);
+  const { Z, B } = valley.at;
+  await doing(() => {
+    rig.drive.routes.start({ ...Z, name: 'Old mill' }, { stops: [{ ...B, name: 'Café', key: 'b' }] });
+    rig.drive.wait();
+  });
+  expect(screen.getAllByText(/^(Old mill|Café)$/).map(({ textContent }) => textContent)).toEqual([goal]);
 });

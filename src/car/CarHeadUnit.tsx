@@ -83,7 +83,7 @@ function Picture(props: CarHeadUnitProps) {
 }
 
 /** What lies over the left of the map: a list, or the drive. */
-function Column({ shown, act, show }: CarHeadUnitProps) {
+function Column({ kind, shown, act, show }: CarHeadUnitProps) {
   const { route, speed, notice, places, query, search, page } = shown;
   const labels = shown.labels!;
   const { height } = useWindow();
@@ -106,7 +106,7 @@ function Column({ shown, act, show }: CarHeadUnitProps) {
       <>
         <GuidancePanel route={route} short={isLow && isNoticed} />
         {warning}
-        {warning && isLow ? null : <TripPanel route={route} labels={labels} act={act} />}
+        {warning && isLow ? null : <TripPanel kind={kind} route={route} labels={labels} act={act} />}
       </>
     );
   }

@@ -4,6 +4,7 @@ import { formatDistance } from '../i18n/format';
 import { useT } from '../i18n/provider';
 import type {
   CarHeadUnitProps,
+  CarKind,
   CarLabels,
   CarNotice,
   CarRouteRecord,
@@ -112,11 +113,22 @@ function StepIcon({ kind, size }: { kind: string; size: number }) {
 }
 
 /** How far it still is, and the way out. */
-export function TripPanel({ route, labels, act }: { route: CarRouteRecord; labels: CarLabels; act: Act }) {
+export function TripPanel({
+  kind,
+  route,
+  labels,
+  act,
+}: {
+  kind: CarKind;
+  route: CarRouteRecord;
+  labels: CarLabels;
+  act: Act;
+}) {
   const { t, language } = useT();
   const { text2 } = usePalette();
   const { status, remainingM, remainingS, destinationName, stops } = route;
-  const goal = stops[0]?.name || destinationName;
+  // CarPlay is led from stop to stop.
+  const goal = kind === 'carPlay' && stops.length > 0 ? stops[0].name : destinationName;
   const way = `${formatDurationS(remainingS, t)} · ${formatDistance(remainingM, language)}`;
   return (
     <Panel>
