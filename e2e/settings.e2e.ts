@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { md5 } from 'hash-wasm';
 import type { Page } from 'playwright-core';
-import { expect, it } from 'vitest';
+import { beforeAll, expect, it } from 'vitest';
 import { UploadServer } from '../src/triplog/upload/testing/uploadServer';
 import { PHONE } from './browser';
 import { started } from './buildPage';
@@ -11,6 +11,11 @@ const app = testPage('settings', {
   twins: ['device', 'modules/positionShare'],
   folders: { '/maps/': 'build/maps' },
 });
+
+// After a while the app looks for a newer build by itself.
+beforeAll(() =>
+  app.browser.context.route('**/apps/android/latest.json', route => route.fulfill({ json: null })),
+);
 
 const SCREENS = [
   'more/settings',
