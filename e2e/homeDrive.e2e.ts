@@ -6,10 +6,10 @@ import { HomeScreen } from './homeScreen';
 
 const DESTINATION = { lat: 46.444, lon: 30.765, name: 'Дача Ковалевського' };
 /** In a side street that the car passes by. */
-const CAFE = { lat: 46.4518, lon: 30.7545, name: 'Кафе «Пиріг»', category: 'cafe' } as const;
+const CAFE = { lat: 46.4474, lon: 30.759, name: 'Кафе «Пиріг»', category: 'cafe' } as const;
 
 const home = new HomeScreen('homeDrive');
-const LONG_MS = 150_000;
+const LONG_MS = 240_000;
 
 it(
   'goes along on a drive through jamming, and asks after the car when it is back',
@@ -51,12 +51,16 @@ it(
     await connectCar(page);
     await page.waitForFunction(() => __getRuntime!().link.getSnapshot().engine === 'engine-running');
     await drive(45);
+    await home.text('cameraIn').waitFor();
+    // However long the pictures take, the camera and the café stay ahead.
+    await drive(15);
     await home.shoot('camera', 'cameraIn');
+    await page.evaluate(cafe => __getRuntime!().routes.addStop(cafe), CAFE);
     await drive(80);
     await home.shoot('tooFast', 'cameraSlowDown');
-    await page.evaluate(cafe => __getRuntime!().routes.addStop(cafe), CAFE);
     await home.shoot('passedStop', 'stopBehind');
     await drive(0);
+    await page.waitForFunction(() => __getRuntime!().link.getSnapshot().lastSpeed?.speedMps === 0);
     await page.evaluate(() => __getRuntime!().routes.addStop({ ...phone.view!.at, name: 'АЗС «ОККО»' }));
     await home.shoot('atStop', 'stopGoOn');
     await home.see({ spoofedM: 4000 });
