@@ -1,4 +1,4 @@
-import { type ReactNode, type Ref, useContext, useMemo, useState } from 'react';
+import { memo, type ReactNode, type Ref, useContext, useMemo, useState } from 'react';
 import {
   type GestureResponderEvent,
   type Insets,
@@ -65,8 +65,8 @@ export function PressableFeedback({
   const [pressed, setPressed] = useState(false);
   const redraws = typeof style === 'function' || typeof children === 'function';
   const state = { pressed, hovered: false };
-  const flat = StyleSheet.flatten(typeof style === 'function' ? style(state) : style) ?? {};
-  const buttonLook = useButtonLook(progress, flat);
+  const ownStyle = typeof style === 'function' ? style(state) : style;
+  const flat = useMemo(() => StyleSheet.flatten(ownStyle) ?? {}, [ownStyle]);
 
   const reported = (handler: ((event: GestureResponderEvent) => void) | null | undefined) =>
     handler &&
@@ -75,31 +75,43 @@ export function PressableFeedback({
       handler(event);
     });
 
-  return (
-    <AnimatedPressable
-      {...props}
-      {...WITHOUT_DELAY}
-      disabled={disabled}
-      hitSlop={hitSlop}
-      style={[flat, look === 'button' && buttonLook]}
-      onPressIn={event => {
-        if (!disabled) feedback.pressIn();
-        if (redraws) setPressed(true);
-        onPressIn?.(event);
-      }}
-      onPressOut={event => {
-        feedback.pressOut();
-        if (redraws) setPressed(false);
-        onPressOut?.(event);
-      }}
-      onPress={reported(onPress)}
-      onLongPress={reported(onLongPress)}
-    >
-      {hitSlop ? <TouchMargin size={hitSlop} /> : null}
-      {look === 'row' && <RowOverlay progress={progress} row={flat} />}
-      {typeof children === 'function' ? children(state) : children}
-    </AnimatedPressable>
-  );
+  const target: PressableProps = {
+    ...props,
+    ...WITHOUT_DELAY,
+    disabled,
+    hitSlop,
+    onPressIn(event) {
+      if (!disabled) feedback.pressIn();
+      if (redraws) setPressed(true);
+      onPressIn?.(event);
+    },
+    onPressOut(event) {
+      feedback.pressOut();
+      if (redraws) setPressed(false);
+      onPressOut?.(event);
+    },
+    onPress: reported(onPress),
+    onLongPress: reported(onLongPress),
+    children: (
+      <>
+        {hitSlop ? <TouchMargin size={hitSlop} /> : null}
+        {look === 'row' && <RowOverlay progress={progress} row={flat} />}
+        {typeof children === 'function' ? children(state) : children}
+      </>
+    ),
+  };
+  // A row doesn't move itself, and long lists hold many.
+  if (look === 'row') return <Pressable {...target} style={flat} />;
+  return <ButtonTarget {...target} progress={progress} style={flat} />;
+}
+
+interface ButtonTargetProps extends Omit<PressableProps, 'style'> {
+  progress: SharedValue<number>;
+  style: ViewStyle;
+}
+
+function ButtonTarget({ progress, style, ...target }: ButtonTargetProps) {
+  return <AnimatedPressable {...target} style={[style, useButtonLook(progress, style)]} />;
 }
 
 // The browser's pressable waits 50 ms before it reports a touch, in which a quick tap is over.
@@ -132,7 +144,12 @@ function useButtonLook(progress: SharedValue<number>, { opacity, transform }: Vi
   }, [progress, base, transform, still]);
 }
 
-function RowOverlay({ progress, row }: { progress: SharedValue<number>; row: ViewStyle }) {
+interface RowOverlayProps {
+  progress: SharedValue<number>;
+  row: ViewStyle;
+}
+
+const RowOverlay = memo(function RowOverlay({ progress, row }: RowOverlayProps) {
   const palette = usePalette();
   const slot = useContext(RowSlotContext);
   const tint = useAnimatedStyle(() => ({ opacity: ROW_OVERLAY_OPACITY * progress.value }));
@@ -142,7 +159,7 @@ function RowOverlay({ progress, row }: { progress: SharedValue<number>; row: Vie
       aria-hidden
     />
   );
-}
+});
 
 /** A browser knows no touch margin: there a child that reaches past the pressable takes the touches. */
 function TouchMargin({ size }: { size: number | Insets }) {

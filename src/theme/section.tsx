@@ -1,11 +1,11 @@
-import { createContext, type ReactNode, useContext } from 'react';
+import { createContext, memo, type ReactNode, useContext, useMemo } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useT } from '../i18n/provider';
 import type { TextKey } from '../i18n/strings';
 import { pixelRatio } from '../platform/display';
 import { Radius } from './measures';
 import { usePalette } from './palette';
-import { RowSlotContext, sectionRows } from './rowSlot';
+import { type RowSlot, RowSlotContext, sectionRows } from './rowSlot';
 import { T } from './text';
 
 const PADDING = 16;
@@ -44,9 +44,8 @@ export interface ScreenSectionProps {
 
 /** A group of rows, or of anything else when `plain`, under a caption. */
 export function ScreenSection({ title, plain = false, children }: ScreenSectionProps) {
-  const { groupBg, line } = usePalette();
+  const { groupBg } = usePalette();
   const rows = sectionRows(children, { radius: Radius.rL, padding: PADDING });
-  const separator = <View style={{ height: 1 / pixelRatio(), backgroundColor: line }} />;
   return (
     <View style={styles.section}>
       {title ? <SectionLabel>{title}</SectionLabel> : null}
@@ -56,10 +55,9 @@ export function ScreenSection({ title, plain = false, children }: ScreenSectionP
             plain ? (
               row
             ) : (
-              <RowSlotContext.Provider key={row.key} value={slot}>
-                {!slot.first && separator}
+              <PlacedRow key={row.key} {...slot}>
                 {row}
-              </RowSlotContext.Provider>
+              </PlacedRow>
             ),
           )}
         </OnCardContext>
@@ -67,6 +65,22 @@ export function ScreenSection({ title, plain = false, children }: ScreenSectionP
     </View>
   );
 }
+
+/** A row that hasn't changed is drawn again only when its place has. */
+function PlacedRow({ first, last, radius, padding, children }: RowSlot & { children: ReactNode }) {
+  const slot = useMemo(() => ({ first, last, radius, padding }), [first, last, radius, padding]);
+  return (
+    <RowSlotContext value={slot}>
+      {!first && <Separator />}
+      {children}
+    </RowSlotContext>
+  );
+}
+
+const Separator = memo(function Separator() {
+  const { line } = usePalette();
+  return <View style={{ height: 1 / pixelRatio(), backgroundColor: line }} />;
+});
 
 export function ScreenCard({ children, style }: { children?: ReactNode; style?: StyleProp<ViewStyle> }) {
   const { groupBg } = usePalette();

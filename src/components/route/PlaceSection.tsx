@@ -40,7 +40,7 @@ export interface PlaceSectionProps {
 }
 
 /** Places to choose from, each with what matters for the choice. */
-export function PlaceSection(props: PlaceSectionProps) {
+export const PlaceSection = memo(function PlaceSection(props: PlaceSectionProps) {
   const { title, entries, mode, onPick, flashId, onFlashed, children } = props;
   const { t, language } = useT();
   const { position, origin } = useWhereabouts();
@@ -77,7 +77,7 @@ export function PlaceSection(props: PlaceSectionProps) {
       {entries.length === 0 && children}
     </ScreenSection>
   );
-}
+});
 
 interface PlaceRowProps extends Pick<PlaceSectionProps, 'onPick' | 'onFlashed'> {
   place: Place;

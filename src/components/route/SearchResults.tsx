@@ -36,14 +36,14 @@ export function SearchResults({ text, region, mode, onPick }: SearchResultsProps
   const isAdding = mode === 'adding';
   useDetours(places, isAdding && route?.status === 'active');
 
-  const ordered = isAdding ? byDetour(places, route?.estimates) : places;
+  const estimates = isAdding ? route?.estimates : undefined;
+  // The same until there are others: the rows aren't drawn again for a letter that hasn't been searched for.
+  const entries = useMemo(() => byDetour(places, estimates).map(place => ({ place })), [places, estimates]);
   // Nothing is missing before the search for just this text is through.
   const isMissing = places.length === 0 && (!index || found.settled);
   return (
     <>
-      {places.length > 0 && (
-        <PlaceSection entries={ordered.map(place => ({ place }))} mode={mode} onPick={onPick} />
-      )}
+      {entries.length > 0 && <PlaceSection entries={entries} mode={mode} onPick={onPick} />}
       {isMissing && <ScreenNote>{t(index ? 'noSearchResults' : 'noDestinations')}</ScreenNote>}
       {!index && !point && <ScreenNote>{t('searchNeedsData')}</ScreenNote>}
     </>
