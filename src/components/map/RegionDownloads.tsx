@@ -31,7 +31,7 @@ import {
 /** The map in use, and all regions to download, switch to, update and delete. */
 export function RegionDownloads() {
   const packs = useMapPacks();
-  const { catalog, catalogAt, catalogLoading } = packs;
+  const { catalog, catalogAt, catalogLoading, download } = packs;
   const { t, language } = useT();
   const { text2 } = usePalette();
   useEffect(() => {
@@ -39,6 +39,7 @@ export function RegionDownloads() {
   }, [catalog, catalogAt]);
 
   const rows = regionRows(packs, language);
+  const isListed = rows.some(({ region }) => region === download?.region);
   return (
     <>
       <ActiveMap />
@@ -48,6 +49,12 @@ export function RegionDownloads() {
         {rows.map(row => (
           <Region key={row.region} row={row} />
         ))}
+        {/* Left by the last run of the app, whose list of maps a lost network may keep away. */}
+        {download && !isListed && (
+          <View style={styles.region}>
+            <DownloadProgress download={download} />
+          </View>
+        )}
         {rows.length === 0 && catalogLoading && <ActivityIndicator color={text2} style={styles.waiting} />}
       </ScreenSection>
       <CatalogProblem />
