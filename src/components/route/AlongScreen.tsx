@@ -7,7 +7,6 @@ import type { PlaceCategory } from '../../nav/search/format';
 import { useClosed, useParams, useScreens } from '../../platform/screens';
 import { usePosition } from '../../providers/position';
 import { useRouteSnapshot, useRuntime } from '../../providers/runtime';
-import { activeSearchIndex } from '../../services/offline-map/offlineMaps';
 import type { AlongItem, AlongList, RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { detourMinutes } from '../../services/routing/search/detourSearch';
 import { ScreenLink } from '../../theme/buttons';
@@ -29,6 +28,7 @@ import {
   STOP_CATEGORIES,
 } from './placeTexts';
 import { CategorySign, RowContent, rowStyle } from './RowContent';
+import { useSearchIndex } from './searchRegion';
 import { usePickAlong } from './usePickAlong';
 
 /** Places of one kind on the way, to be taken as stops. */
@@ -148,7 +148,7 @@ function Places({ route, category, list }: PlacesProps) {
 /** A place without a name is called after its address. */
 function useNamedItems(items: AlongItem[] = NO_ITEMS): AlongItem[] {
   const { language, t } = useT();
-  const index = activeSearchIndex();
+  const index = useSearchIndex();
   const nameless = items.filter(({ place }) => !place.name).map(({ place }) => place.key);
   const which = nameless.join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a list comes anew with each of its detours.

@@ -21,12 +21,17 @@ export interface SearchRegion {
   pointAt(text: string): Place | null;
 }
 
+/** Looks for its file when the maps change: at each letter or position that would take longer than drawing it. */
+export function useSearchIndex(): SearchIndex | null {
+  const { installed } = useMapPacks();
+  return useMemo(() => activeSearchIndex(installed), [installed]);
+}
+
 /** The same object until the region, its release or the language is another one. */
 export function useSearchRegion(): SearchRegion {
   const { language, t } = useT();
   const { installed } = useMapPacks();
-  // Looking for its file at each letter would take longer than drawing it.
-  const index = useMemo(() => activeSearchIndex(installed), [installed]);
+  const index = useSearchIndex();
   const region = installedRegion(installed, installed.active);
   return useMemo(() => {
     const bounds = region?.bounds ?? null;
