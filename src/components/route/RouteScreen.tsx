@@ -4,7 +4,6 @@ import type { TextKey } from '../../i18n/strings';
 import type { Place } from '../../nav/search/place';
 import { closeKeyboard } from '../../platform/controls';
 import { useParams, useScreens } from '../../platform/screens';
-import { usePosition } from '../../providers/position';
 import { useRoute } from '../../providers/route';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { ScreenLink } from '../../theme/buttons';
@@ -34,7 +33,6 @@ export function RouteScreen() {
   const mode = adding === '1' ? 'adding' : locating === '1' ? 'locating' : 'destination';
   const { push, back } = useScreens();
   const { route, stopRoute } = useRoute();
-  const position = usePosition();
   const region = useSearchRegion();
   const pick = usePicking(mode);
   const [text, setText] = useState(q);
@@ -71,14 +69,7 @@ export function RouteScreen() {
   return (
     <ScreenContent title={t(TITLE[mode])} scrollEnabled={!dragging}>
       {hasTrip && !card && !isTyped && (
-        <TripSection
-          route={route}
-          // The position of a standing car grows old, and the arrival with it.
-          nowMs={Math.max(position?.timestamp ?? 0, Date.now())}
-          onAdd={addStop}
-          onStop={stopRoute}
-          onDragging={setDragging}
-        />
+        <TripSection route={route} onAdd={addStop} onStop={stopRoute} onDragging={setDragging} />
       )}
       {mode === 'adding' && route?.status === 'active' && !isTyped && <PullInTiles back={2} />}
       <TextField

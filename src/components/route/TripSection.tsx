@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { formatDistance } from '../../i18n/format';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
+import { usePosition } from '../../providers/position';
 import { useRuntime } from '../../providers/runtime';
 import { useTripUndo } from '../../services/navigation/tripUndo';
 import { DESTINATION_KEY, type RouteSnapshot, type RouteStop } from '../../services/routing/routeSnapshot';
@@ -22,8 +23,6 @@ import { type StopDrag, useStopDrag } from './useStopDrag';
 
 export interface TripSectionProps {
   route: RouteSnapshot;
-  /** From when on arrivals count. */
-  nowMs: number;
   onAdd(): void;
   onStop(): void;
   /** The page must not scroll while a row is dragged. */
@@ -31,9 +30,11 @@ export interface TripSectionProps {
 }
 
 /** The trip as it is planned, to be changed stop by stop. */
-export function TripSection({ route, nowMs, onAdd, onStop, onDragging }: TripSectionProps) {
+export function TripSection({ route, onAdd, onStop, onDragging }: TripSectionProps) {
   const { t, language } = useT();
   const { routes } = useRuntime();
+  // The position of a standing car grows old, and the arrival with it.
+  const nowMs = Math.max(usePosition()?.timestamp ?? 0, Date.now());
   const { stops, destination, plan } = route;
   const move = (key: string, steps: number) => routes.moveStop(key, steps);
   const keys = [...stops.map(({ key }) => key), DESTINATION_KEY];
