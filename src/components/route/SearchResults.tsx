@@ -6,6 +6,7 @@ import { useRouteSnapshot, useRuntime } from '../../providers/runtime';
 import { ScreenNote } from '../../theme/section';
 import { byDetour, useDetours } from './detours';
 import { PlaceSection } from './PlaceSection';
+import { citiesNamed } from './placeSearch';
 import type { SearchRegion } from './searchRegion';
 import type { PickMode } from './usePicking';
 import { usePlaceFinder } from './usePlaceFinder';
@@ -30,8 +31,7 @@ export function SearchResults({ text, region, mode, onPick }: SearchResultsProps
   const places = useMemo(() => {
     if (point) return [point];
     if (index) return found.places;
-    const wanted = query.trim().toLocaleLowerCase();
-    return cities.filter(({ title }) => title.toLocaleLowerCase().includes(wanted));
+    return citiesNamed(query, cities);
   }, [point, index, found.places, cities, query]);
   const isAdding = mode === 'adding';
   useDetours(places, isAdding && route?.status === 'active');

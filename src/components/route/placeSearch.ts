@@ -9,7 +9,7 @@ import type { SearchIndex } from '../../nav/search/searchIndex';
 import { type Bounds, inBounds } from '../../providers/places';
 import { addressName, resultDetail, resultTitle } from './searchText';
 
-const DEFAULT_LIMIT = 25;
+const MAX_PLACES = 25;
 
 interface Region {
   /** Null when no search file is open. */
@@ -59,17 +59,29 @@ export function pointPlace(text: string, options: Region & Words): Place | null 
 
 /** One place for coordinates, else what the index finds, in its order. Nothing found and nothing readable are alike. */
 export function findPlaces(text: string, options: FindOptions): Place[] {
-  const { index, near, cities, language, t, limit = DEFAULT_LIMIT } = options;
+  const { index, near, cities, language, t, limit = MAX_PLACES } = options;
   const query = (geoSearchText(text) ?? text).trim();
   if (!query) return [];
   const point = pointPlace(query, options);
   if (point) return [point];
-  if (!index) {
-    const wanted = query.toLocaleLowerCase();
-    return cities.filter(({ title }) => title.toLocaleLowerCase().includes(wanted)).slice(0, limit);
-  }
+  if (!index) return citiesNamed(query, cities).slice(0, limit);
+  return findResults(index, query, near, limit).map(result => resultPlace(result, language, t));
+}
+
+export function citiesNamed(text: string, cities: Place[]): Place[] {
+  const wanted = text.trim().toLocaleLowerCase();
+  return cities.filter(({ title }) => title.toLocaleLowerCase().includes(wanted));
+}
+
+/** What the index finds, in its order; nothing in a damaged file. */
+export function findResults(
+  index: SearchIndex,
+  text: string,
+  near: LatLon | null,
+  limit = MAX_PLACES,
+): SearchResult[] {
   try {
-    return index.search(query, { near, limit }).map(result => resultPlace(result, language, t));
+    return index.search(text, { near, limit });
   } catch (error) {
     console.warn(`search: ${(error as Error).message}`);
     return [];

@@ -4,11 +4,10 @@ import type { LatLon } from '../../nav/geo/frame';
 import type { Place } from '../../nav/search/place';
 import type { SearchResult } from '../../nav/search/results';
 import type { SearchIndex } from '../../nav/search/searchIndex';
-import { resultPlace } from './placeSearch';
+import { findResults, resultPlace } from './placeSearch';
 
 /** Between the last keystroke and the search. */
 const SEARCH_AFTER_MS = 120;
-const MAX_RESULTS = 25;
 
 /** What was found, with what it was found in and for. */
 interface Search {
@@ -37,7 +36,7 @@ export function usePlaceFinder(index: SearchIndex | null, query: string, near: (
   useEffect(() => {
     if (!index || isBlank) return;
     const timer = setTimeout(() => {
-      setSearch({ index, query, results: resultsOf(index, query, near()) });
+      setSearch({ index, query, results: findResults(index, query, near()) });
     }, SEARCH_AFTER_MS);
     return () => clearTimeout(timer);
   }, [index, query, isBlank, near]);
@@ -48,13 +47,4 @@ export function usePlaceFinder(index: SearchIndex | null, query: string, near: (
     [results, language, t],
   );
   return { places, settled: !isOutdated && search.query === query };
-}
-
-function resultsOf(index: SearchIndex, query: string, near: LatLon | null): SearchResult[] {
-  try {
-    return index.search(query, { near, limit: MAX_RESULTS });
-  } catch (error) {
-    console.warn(`search: ${(error as Error).message}`);
-    return [];
-  }
 }
