@@ -1,6 +1,6 @@
 import type { EmulatedVehicle } from './car';
 
-export const CYCLE_S = 120;
+const CYCLE_S = 120;
 
 /**
  * The built-in drive: idle, up to 60 km/h, cruise, stop, stand with the engine off, up to 40 km/h, idle, ignition
