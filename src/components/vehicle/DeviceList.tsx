@@ -11,57 +11,60 @@ import { T } from '../../theme/text';
 import type { LinkDevice } from '../../vehicle/link/snapshot';
 import { signalBars } from './carTexts';
 
-export interface DeviceListProps {
+interface ChoiceProps {
   /** In the order in which they are shown. */
   devices: readonly LinkDevice[];
   activeId: string | null;
   onSelect(device: LinkDevice): void;
+}
+
+export interface DeviceListProps extends ChoiceProps {
   /** Stands where no adapter is known. */
   emptyText: string;
 }
 
 /** The adapters the driver knows, those nearby, and on request whatever else has Bluetooth. */
-export function DeviceList({ devices, activeId, onSelect, emptyText }: DeviceListProps) {
+export function DeviceList({ devices, emptyText, ...choice }: DeviceListProps) {
   const { t } = useT();
   const { text2 } = usePalette();
   const [showsOthers, setShowsOthers] = useState(false);
   const remembered = devices.filter(({ rank }) => rank === 'remembered');
   const adapters = devices.filter(device => device.rank !== 'remembered' && looksLikeAdapter(device));
   const others = devices.filter(device => !remembered.includes(device) && !adapters.includes(device));
-  const groups = [
-    { title: t('remembered'), members: remembered },
-    { title: t('obdAdapters'), members: adapters },
-    { title: `${t('otherDevices')} · ${t('tryAnyway')}`, members: showsOthers ? others : [] },
-  ].map(
-    ({ title, members }) =>
-      members.length > 0 && (
-        <View key={title} style={styles.group}>
-          <SectionLabel>{title}</SectionLabel>
-          {members.map(device => (
-            <DeviceRow
-              key={device.id}
-              device={device}
-              active={device.id === activeId}
-              onPress={() => onSelect(device)}
-            />
-          ))}
-        </View>
-      ),
-  );
   return (
     <>
-      {groups.slice(0, 2)}
+      <DeviceGroup title={t('remembered')} devices={remembered} {...choice} />
+      <DeviceGroup title={t('obdAdapters')} devices={adapters} {...choice} />
       {remembered.length + adapters.length === 0 && (
         <T size={14} color={text2}>
           {emptyText}
         </T>
       )}
-      {groups[2]}
+      {showsOthers && (
+        <DeviceGroup title={`${t('otherDevices')} · ${t('tryAnyway')}`} devices={others} {...choice} />
+      )}
       <ScreenLink
         label={t(showsOthers ? 'hideOtherDevices' : 'showOtherDevices')}
         onPress={() => setShowsOthers(!showsOthers)}
       />
     </>
+  );
+}
+
+function DeviceGroup({ title, devices, activeId, onSelect }: ChoiceProps & { title: string }) {
+  if (devices.length === 0) return null;
+  return (
+    <View style={styles.group}>
+      <SectionLabel>{title}</SectionLabel>
+      {devices.map(device => (
+        <DeviceRow
+          key={device.id}
+          device={device}
+          active={device.id === activeId}
+          onPress={() => onSelect(device)}
+        />
+      ))}
+    </View>
   );
 }
 
