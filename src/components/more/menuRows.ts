@@ -1,3 +1,4 @@
+import type { Language } from '../../i18n/language';
 import type { Translate } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { fill } from '../../i18n/strings';
@@ -26,7 +27,7 @@ export interface MenuFacts {
   badges: { app: boolean; maps: boolean };
   found: Pick<UpdateFound, 'native' | 'js'>;
   share: Pick<ShareSnapshot, 'state' | 'enabled'>;
-  language: 'en' | 'uk';
+  language: Language;
   isDark: boolean;
   recorder: Pick<RecorderSnapshot, 'state' | 'trips' | 'current'>;
   hasDeveloperTools: boolean;
@@ -36,6 +37,12 @@ export interface MenuFacts {
 export function menuRows(facts: MenuFacts, t: Translate): MenuRow[][] {
   const look = t(facts.isDark ? 'darkAppearance' : 'lightAppearance');
   const settings = `${facts.language === 'uk' ? 'Українська' : 'English'} · ${look}`;
+  const developer: MenuRow = {
+    path: '/more/developer',
+    icon: 'tune',
+    label: 'developer',
+    state: t('developerSub'),
+  };
   return [
     [
       guideRow(facts, t),
@@ -44,19 +51,7 @@ export function menuRows(facts: MenuFacts, t: Translate): MenuRow[][] {
       shareRow(facts, t),
       { path: '/more/settings', icon: 'settings', label: 'settings', state: settings },
     ],
-    [
-      recorderRow(facts, t),
-      ...(facts.hasDeveloperTools
-        ? [
-            {
-              path: '/more/developer',
-              icon: 'tune',
-              label: 'developer',
-              state: t('developerSub'),
-            } satisfies MenuRow,
-          ]
-        : []),
-    ],
+    [recorderRow(facts, t), ...(facts.hasDeveloperTools ? [developer] : [])],
   ];
 }
 
@@ -75,11 +70,9 @@ function mapsRow({ badges, activeMap }: MenuFacts, t: Translate): MenuRow {
 }
 
 function appUpdateRow({ badges, found }: MenuFacts, t: Translate): MenuRow {
+  const row = { path: '/more/update', icon: 'system_update', label: 'appUpdate', badge: badges.app } as const;
   const state = found.native ? 'appUpdateAvailable' : found.js ? 'appUpdateReady' : 'appUpdateUpToDate';
-  return {
-    ...{ path: '/more/update', icon: 'system_update', label: 'appUpdate', state: t(state) },
-    ...(badges.app && { tone: 'bad', badge: true }),
-  };
+  return { ...row, state: t(state), tone: badges.app ? 'bad' : undefined };
 }
 
 const SHARE_TONES: Partial<Record<ShareState, ToneName>> = {
@@ -91,15 +84,13 @@ const SHARE_TONES: Partial<Record<ShareState, ToneName>> = {
 };
 
 function shareRow({ share: { state, enabled } }: MenuFacts, t: Translate): MenuRow {
+  const row = { path: '/more/navigators', icon: 'navigation', label: 'navShareTitle' } as const;
   const words = (): TextKey => {
     if (state === 'sharing') return 'navShareMoreSharing';
     if (state === 'setup' || state === 'failed') return 'navShareMoreSetup';
     return enabled && state !== 'unavailable' ? 'navShareMoreReady' : 'navShareMoreOff';
   };
-  return {
-    ...{ path: '/more/navigators', icon: 'navigation', label: 'navShareTitle' },
-    ...{ state: t(words()), tone: SHARE_TONES[state] },
-  };
+  return { ...row, state: t(words()), tone: SHARE_TONES[state] };
 }
 
 function recorderRow({ recorder: { state, trips, current } }: MenuFacts, t: Translate): MenuRow {
