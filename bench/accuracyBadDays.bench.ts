@@ -16,8 +16,8 @@ export default async function badDays(): Promise<void> {
     CHOSEN.some((part: string) => day.includes(part)),
   );
   await drive(`Bad days, ${2 * DRIVES_PER_CITY} drives each with the road graph`, days, false);
-  const attacks = days.filter(day => day.includes('drag'));
-  if (attacks.length > 0) await drive('The same spoofers where there is no map', attacks, true);
+  const seen = days.filter(day => !day.startsWith('no fixes'));
+  if (seen.length > 0) await drive('The same where there is no map', seen, true);
 }
 
 async function drive(title: string, days: BadDayName[], alone: boolean): Promise<void> {

@@ -1,4 +1,5 @@
 /** What real drives bring beside silent satellites. All times are seconds since the drive began. */
+import { rad } from '../src/nav/geo/angle';
 import type { DriveOptions } from '../src/nav/mapmatch/sim/drive';
 import type { Interference } from '../src/nav/mapmatch/sim/satellites';
 
@@ -35,6 +36,15 @@ function dragged(speedMps: number, seed: number, how: { untilM?: number; trueVel
   const times = how.untilM ? LONG_ATTACK : ATTACK;
   const drag: Interference = { kind: 'dragged', headingRad: 2.4 * seed, speedMps, ...how, ...times };
   return { drive: { satellites: { interference: [drag] } }, ...times };
+}
+
+/** The phone slides round in its mount, now to the left and now to the right. */
+function slid(seed: number, turnDeg: number, withinS: number): BadDay {
+  const slides = PICKED_UP_S.map((s, i) => {
+    const left = (seed + i) % 2 === 0 ? turnDeg : -turnDeg;
+    return { fromS: s - 150 + 37 * ((seed + i) % 6), turnRad: rad(left), withinS };
+  });
+  return { drive: { phone: { slides } }, ...SEEN };
 }
 
 export const BAD_DAYS = {
@@ -81,6 +91,8 @@ export const BAD_DAYS = {
   'true fixes, phone picked up in three turns': () => {
     return { drive: {}, pickedUpS: PICKED_UP_S.map(s => s - 150), ...SEEN };
   },
+  'true fixes, phone knocked by 25°': seed => slid(seed, 25, 0.3),
+  'true fixes, phone slides by 12°': seed => slid(seed, 12, 5),
   'true fixes, yards and car parks': () => ({ drive: {}, yards: true, ...SEEN }),
 } satisfies Record<string, (seed: number) => BadDay>;
 

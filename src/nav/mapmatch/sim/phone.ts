@@ -20,7 +20,16 @@ export const DEFAULT_PHONE = {
   roadAccelNoise: 0.5,
   /** When the driver takes the phone from its mount, turns it, and puts it back another way; s. */
   pickedUpS: [] as readonly number[],
+  /** When it slides round in its mount, upright all the while. */
+  slides: [] as readonly Slide[],
 };
+
+interface Slide {
+  fromS: number;
+  /** To the left. */
+  turnRad: number;
+  withinS: number;
+}
 
 export type PhoneOptions = typeof DEFAULT_PHONE;
 
@@ -57,8 +66,10 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
     let ofHand: Vector = [0, 0, 0];
     if (hand) {
       ofHand = add(noise(TREMOR_RADS), times(hand.axis, atS < hand.fromS + TURNING_S ? TURN_RADS : 0));
-      mount = turned(mount, times(ofHand, 1 / RATE_HZ));
     }
+    const slide = options.slides.find(({ fromS, withinS }) => atS >= fromS && atS < fromS + withinS);
+    if (slide) ofHand = add(ofHand, apply(mount, [0, 0, slide.turnRad / slide.withinS]));
+    if (hand || slide) mount = turned(mount, times(ofHand, 1 / RATE_HZ));
 
     bias = add(bias, noise(options.gyroBiasWalk / Math.sqrt(RATE_HZ)));
     const ofCar = apply(mount, [0, 0, left]);
