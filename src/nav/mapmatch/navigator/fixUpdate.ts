@@ -80,10 +80,19 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
   return outcome;
 }
 
-function callWitness(s: NavState, { fix: { tUs }, sigma: sigmaM }: LocatedFix): void {
+function callWitness(s: NavState, { fix: { tUs }, sigma: sigmaM, e, n, atUs }: LocatedFix): void {
   if (!freshSpeed(s, tUs)) return;
   const { started, stats, witnesses, filter } = s;
-  witnesses.call(filter!.ekf, { tUs, sigmaM, startedUs: started!.tUs, distanceM: stats.obdDistanceM });
+  const { ekf } = filter!;
+  const then = filter!.at(atUs);
+  witnesses.call(ekf, {
+    tUs,
+    sigmaM,
+    e: e + ekf.east - then.e,
+    n: n + ekf.north - then.n,
+    startedUs: started!.tUs,
+    distanceM: stats.obdDistanceM,
+  });
 }
 
 /** A car that rests where it was parked is not moved by fixes; they are only tested. */

@@ -122,6 +122,25 @@ describe('a running filter', () => {
     expect(car.nav.estimate()).not.toHaveProperty('doubtM');
   });
 
+  it('believes true fixes though the speedometer taught a wrong scale while the car crept', () => {
+    const car = new SteadyCar();
+    const statuses = new Set<string>();
+    const go = (seconds: number, kph: number, reads: number) => {
+      for (let s = 0; s < seconds; s++) {
+        car.drive(1, { kph, reads });
+        const course = { courseRad: 0, courseAccRad: 0.05 };
+        statuses.add(car.fix(0, 0, { speedMps: kph / 3.6, speedAccMps: 0.3, ...course }).status);
+      }
+    };
+    car.drive(5, { kph: 20 });
+    go(10, 20, 20);
+    car.drive(3, { kph: 8 });
+    go(80, 8, 9);
+    car.drive(7, { kph: 60 });
+    go(60, 60, 60);
+    expect(statuses).not.toContain('untrusted');
+  });
+
   it('compares a late fix with where the car was', () => {
     const car = new SteadyCar({ gnssLagS: 0.8, estimateGnssLag: false });
     car.startFromPose();

@@ -26,8 +26,13 @@ export const DEFAULT_WITNESS_CONFIG = {
   gate: 16,
   /** Reflections reach so far, and a smaller lie does no harm. */
   floorM: 40,
-  /** Fixes so near to where the car's speed leads along their own course left it by a turned phone, not by a lie. */
-  turnedFloorM: 25,
+  /**
+   * A phone that turned in its mount misleads the witness and not the fixes: they lie within so many of their sigmas of
+   * where the car's speed leads along their own courses.
+   */
+  turnedSigmas: 3,
+  /** Courses so near to the witness's heading agree with it. */
+  agreedRad: 0.05,
   // The same for fixes that run beside the roads of the map.
   offRoadGate: 9,
   offRoadFloorM: 30,
@@ -51,8 +56,6 @@ export interface Slip {
 /** Of a squared error in two dimensions, when the variance is right. */
 const MEDIAN_NIS = 2 * Math.LN2;
 
-/** Share of a course's news that is believed at once. */
-const COURSE_GAIN = 0.3;
 /** In a longer gap anything may have happened. */
 const LONGEST_STEP_S = 3;
 
@@ -61,11 +64,16 @@ interface Witness {
   sinceUs: number;
   fromM: number;
   fromSigmaM: number;
-  /** By how much the courses of the fixes turn away from its heading, … */
+  driftShare: number;
+  /** By how much the course of the latest fix turned away from its heading, … */
   turnedRad: number;
-  /** … and where the car's speed would have brought it along those. */
+  /** … and where the car's speed has brought it along those courses. */
   e: number;
   n: number;
+  /** Its heading at the latest fix, … */
+  psi: number;
+  /** … and how much that turned since the courses agreed with it. */
+  feltRad: number;
   /** It has been compared with a fix at the age for that. */
   proven: boolean;
   /** Refuted fixes in a row, and the time of the first. */
@@ -79,8 +87,10 @@ interface Call {
   startedUs: number;
   /** The odometer. */
   distanceM: number;
-  /** Of the fixes that hold the filter, which share most of their error. */
+  /** Of the fix that the filter has just taken, and where it has the car by now. */
   sigmaM: number;
+  e: number;
+  n: number;
 }
 
 /** A fix in the navigator's frame, which shows where the car was `lagS` before. */
@@ -105,8 +115,8 @@ export class Witnesses {
   private lastCalledUs = Number.NEGATIVE_INFINITY;
   /** Squared errors of earlier witnesses, in units of the variance that they claimed; latest last. */
   private record: number[] = [];
-  /** When the filter was last unsure of the heading. */
-  private unsureUs = Number.NEGATIVE_INFINITY;
+  /** Since when the filter has been sure of the heading; null while it isn't. */
+  private sureSinceUs: number | null = null;
   // Motion that waits for the next step.
   private dtS = 0;
   private turnRad = 0;
@@ -125,14 +135,19 @@ export class Witnesses {
   clear(): void {
     this.list = [];
     this.lastCalledUs = Number.NEGATIVE_INFINITY;
+    this.sureSinceUs = null;
     this.dtS = this.turnRad = this.standingS = 0;
   }
 
   /** Calls a new witness when it is time. `ekf` is the filter right after a fix. */
-  call(ekf: DrEkf, { tUs, startedUs, distanceM, sigmaM }: Call): void {
-    const { settledHeadingSigmaRad, settleUs, everyUs } = this.config;
-    if (ekf.psiSigma > settledHeadingSigmaRad) this.unsureUs = tUs;
-    if (tUs - Math.max(startedUs, this.unsureUs) < settleUs || tUs - this.lastCalledUs < everyUs) return;
+  call(ekf: DrEkf, { tUs, startedUs, distanceM, sigmaM, e, n }: Call): void {
+    const { settledHeadingSigmaRad, settleUs, everyUs, driftShare } = this.config;
+    if (ekf.psiSigma > settledHeadingSigmaRad) {
+      this.sureSinceUs = null;
+      return;
+    }
+    this.sureSinceUs ??= tUs;
+    if (tUs - Math.max(startedUs, this.sureSinceUs) < settleUs || tUs - this.lastCalledUs < everyUs) return;
     this.moveOn();
     this.lastCalledUs = tUs;
     this.list.push({
@@ -140,9 +155,13 @@ export class Witnesses {
       sinceUs: tUs,
       fromM: distanceM,
       fromSigmaM: sigmaM,
+      // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes.
+      driftShare: hypot(driftShare, (2 * sigmaM) / Math.max(1, distanceM)),
       turnedRad: 0,
-      e: ekf.east,
-      n: ekf.north,
+      psi: ekf.psi,
+      feltRad: this.list.at(-1)?.feltRad ?? 0,
+      e,
+      n,
       proven: false,
       refuted: 0,
       refutedSinceUs: 0,
@@ -200,7 +219,7 @@ export class Witnesses {
     { tUs, e, n, sigmaM, lagS, courseRad }: LateFix,
     { distanceM, offRoads }: { distanceM: number; offRoads: boolean },
   ): Slip | null {
-    const { headingSigmaRad, driftShare, fixes, forUs } = this.config;
+    const { headingSigmaRad, fixes, forUs } = this.config;
     const gate = this.inflation * (offRoads ? this.config.offRoadGate : this.config.gate);
     const floorM = offRoads ? this.config.offRoadFloorM : this.config.floorM;
     this.moveOn();
@@ -208,23 +227,27 @@ export class Witnesses {
     let slip: Slip | null = null;
     for (const witness of this.list) {
       const { ekf, sinceUs, fromM, fromSigmaM } = witness;
-      if (courseRad !== null) {
-        witness.turnedRad += COURSE_GAIN * wrapAngle(courseRad - ekf.psi - witness.turnedRad);
-      }
+      compareCourse(witness, courseRad, this.config.agreedRad);
       const leadM = ekf.speed * lagS;
-      const dE = e + leadM * sin(ekf.psi) - ekf.east;
-      const dN = n + leadM * cos(ekf.psi) - ekf.north;
+      const nowE = e + leadM * sin(ekf.psi);
+      const nowN = n + leadM * cos(ekf.psi);
+      const dE = nowE - ekf.east;
+      const dN = nowN - ekf.north;
       const slippedM = hypot(dE, dN);
-      const driftM = driftShare * (distanceM - fromM);
-      const sigma = hypot(hypot(sigmaM, fromSigmaM), driftM);
+      const driftM = witness.driftShare * (distanceM - fromM);
+      const fixesM = hypot(sigmaM, fromSigmaM);
+      const sigma = hypot(fixesM, driftM);
       const { accepted, nis } = ekf.updatePosition(dE, dN, sigma, gate, false);
       if (!witness.proven && tUs - sinceUs >= this.config.provenUs) {
         witness.proven = true;
         this.record = [...this.record, nis].slice(-this.config.provenKept);
       }
-      const besideM = hypot(e + leadM * sin(ekf.psi) - witness.e, n + leadM * cos(ekf.psi) - witness.n);
-      const turned = !offRoads && besideM < this.config.turnedFloorM + driftM;
-      if (accepted || slippedM < floorM || turned) {
+      const besideM = hypot(nowE - witness.e, nowN - witness.n);
+      const phoneTurned =
+        !offRoads &&
+        Math.abs(witness.turnedRad) < this.config.agreedRad + 2 * witness.feltRad &&
+        besideM < this.config.turnedSigmas * fixesM + driftM;
+      if (accepted || slippedM < floorM || phoneTurned) {
         witness.refuted = 0;
         continue;
       }
@@ -259,4 +282,17 @@ export class Witnesses {
     }
     this.dtS = this.turnRad = this.standingS = 0;
   }
+}
+
+/**
+ * A phone that turns in its mount feels it, so courses that part with a heading which has hardly turned were bent by
+ * somebody else. What was felt counts half with each fix that agrees: a late course agrees in passing in any bend.
+ */
+function compareCourse(witness: Witness, courseRad: number | null, agreedRad: number): void {
+  const { psi } = witness.ekf;
+  witness.feltRad += Math.abs(wrapAngle(psi - witness.psi));
+  witness.psi = psi;
+  if (courseRad === null) return;
+  witness.turnedRad = wrapAngle(courseRad - psi);
+  if (Math.abs(witness.turnedRad) < agreedRad) witness.feltRad /= 2;
 }
