@@ -131,20 +131,31 @@ describe('the dot', { timeout: 30_000 }, () => {
   });
 
   it.each([
-    ['drags it on and on', 2, undefined],
-    ['stops 200 m off and stays there', 4, 200],
+    ['drags it on and on', 2, undefined, withRoads(), 30],
+    ['stops 200 m off and stays there', 4, 200, withRoads(), 30],
+    ['stays 200 m off where there is no map', 4, 200, new Navigator(), 200],
   ])(
     'sees through a spoofer who leaves slowly and %s, and trusts true fixes at once',
-    (_, speedMps, untilM) => {
+    (_, speedMps, untilM, nav, driftM) => {
       const drag = { kind: 'dragged' as const, fromS: 90, toS: 500, headingRad: 1, speedMps, untilM };
       const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { satellites: { interference: [drag] } });
-      const { moments, worstM } = follow(withRoads(), trip);
+      const { moments, worstM } = follow(nav, trip);
       const fooled = moments.filter(m => m.trust === 'TRUSTED' && m.errorM > 50);
       expect(fooled.length).toBeLessThanOrEqual(5);
-      expect(worstM(120)).toBeLessThan(30);
+      expect(worstM(120)).toBeLessThan(driftM);
       expect(moments.find(m => m.atS > 500 && m.trust === 'TRUSTED')!.atS).toBeLessThan(510);
     },
   );
+
+  it('believes true fixes whichever way the phone slides round in its mount', () => {
+    const slides = [
+      { fromS: 100, turnRad: 0.45, withinS: 3 },
+      { fromS: 170, turnRad: -0.2, withinS: 5 },
+    ];
+    const { outcomes, worstM } = follow(new Navigator(), drive(WAY, { phone: { slides } }));
+    expect(outcomes.filter(o => o.status === 'untrusted')).toEqual([]);
+    expect(worstM(20)).toBeLessThan(40);
+  });
 
   it.each(['D', 'E'])('takes the branch that the car takes in a tunnel: %s', branch => {
     const fork = drawnGraph(

@@ -41,13 +41,16 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   verifyTests: 3,
   /** Where there is a map, so many of its fixes must lie on roads that run their way. */
   verifyRoadShare: 0.75,
-  /** Elsewhere it must keep its place beside the dead reckoning to this, and to some sigmas of that, … */
-  verifySlipM: 30,
-  verifySlipSigmas: 3,
-  /** … until so much was driven: a dead reckoning with a wrong heading must not shut out the truth for ever. */
-  verifySlipUntilM: 5000,
+  /**
+   * Elsewhere a stream that was believed until it slipped away from the car has to move so far: a spoofer may hold it a
+   * kilometre off. Only a dead reckoning that was wrong all the time makes true fixes slip away, and must not shut them
+   * out for ever.
+   */
+  verifySlippedM: 10_000,
+  /** Fixes that go so far while the car stands say that it is carried, by a ferry or a tow truck. */
+  carriedM: 500,
 
-  /** Fixes that slipped away from the car are back on a sure dead reckoning only within this many sigmas. */
+  /** Such a stream is back on a sure dead reckoning only within this many sigmas. */
   slipBackSigmas: 2,
 
   goodAccuracyM: 50,

@@ -10,6 +10,10 @@ interface FixOptions {
   hAccM?: number;
   /** Sigma of the dead reckoning; null when it does not follow the car. */
   drSigmaM?: number | null;
+  /** The fixes have been seen to slip away from the car. */
+  slips?: boolean;
+  /** Of the latest ones on roads; null without a map. */
+  roadShare?: number | null;
 }
 
 /** A car that drives east, judged fix by fix. `offM` puts the fix so far north of the car. */
@@ -25,13 +29,18 @@ class Drive {
     return this;
   }
 
-  fix(offM = 0, { hAccM = 15, drSigmaM = 10 }: FixOptions = {}): IntegrityVerdict {
+  fix(
+    offM = 0,
+    { hAccM = 15, drSigmaM = 10, slips = false, roadShare = null }: FixOptions = {},
+  ): IntegrityVerdict {
     const fix: NavFix = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, offM), hAccM, speedMps: 10 };
     const verdict = this.judge.check(fix, {
       distanceM: this.east,
       unknownSpeedS: 0,
       track: { e: this.east, n: 0, epoch: 1 },
       hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM), sigmaM: drSigmaM }],
+      slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10 } : null,
+      roadShare,
     });
     if (verdict.verdict === 'ok') this.judge.onUsed(Math.abs(offM) < 40);
     return verdict;
@@ -160,6 +169,22 @@ describe('GnssIntegrity', () => {
     const verdicts = drive.fixes(240, 400);
     const believed = words(verdicts).indexOf('ok');
     expect(believed).toBeGreaterThan(200 + 30);
+    expect(verdicts[believed]).toMatchObject({ verified: true });
+  });
+
+  it.each([
+    ['they lie on roads', { roadShare: 1 }, 0, 2],
+    ['the car stood while they moved, as on a ferry', {}, 600, 2],
+    ['there is no map', {}, 0, 10],
+  ])('believes fixes that slipped away from the car again when %s', (_, options, carriedM, afterKm) => {
+    const drive = new Drive();
+    drive.fixes(30);
+    drive.go(1).fix(60, { slips: true });
+    drive.judge.onSlipUndone();
+    for (let offM = 60; offM <= carriedM; offM += 5) drive.go(1, 0).fix(offM, options);
+    const verdicts = drive.fixes(1100, Math.max(60, carriedM), { drSigmaM: 40, ...options });
+    const believed = words(verdicts).indexOf('ok');
+    expect(believed / 100).toBeCloseTo(afterKm, 0);
     expect(verdicts[believed]).toMatchObject({ verified: true });
   });
 

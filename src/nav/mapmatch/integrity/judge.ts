@@ -1,6 +1,5 @@
 import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
-import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { FixQuality } from './quality';
@@ -27,16 +26,8 @@ export interface IntegrityContext {
   hypotheses: readonly DrHypothesis[] | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
-  /** During distrust: the share of the latest fixes on roads that run their way, where there is a map, … */
+  /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
   roadShare?: number | null;
-  /** … else how far the fix lies from the dead reckoning, whose sigma is `sigmaM`. */
-  offset?: Offset;
-}
-
-interface Offset {
-  e: number;
-  n: number;
-  sigmaM: number;
 }
 
 export type VerdictWord = 'ok' | 'outside' | 'jump' | 'shape' | 'far' | 'reacquiring' | 'untrusted';
@@ -61,8 +52,6 @@ interface Episode {
   refusedSegment: number;
   /** Fixes in a row near the dead reckoning. */
   streak: { count: number; sinceUs: number } | null;
-  /** It began when the fixes had slowly slipped away from the car. */
-  slipped: boolean;
   verify: Verification;
 }
 
@@ -70,7 +59,8 @@ interface Episode {
 interface Verification {
   fromM: number;
   tests: number;
-  offset?: Offset;
+  /** The stream had been believed until it slipped away from the car. */
+  slipped: boolean;
 }
 
 const NO_SEGMENT = -1;
@@ -85,6 +75,8 @@ export class GnssIntegrity {
   private readonly quality: FixQuality;
   private segment = 0;
   private lastSeen: SeenFix | null = null;
+  /** The first one since the car last moved. */
+  private stoodFrom: SeenFix | null = null;
   private lastTrusted: SeenFix | null = null;
   /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
   private trustedBefore: SeenFix | null = null;
@@ -128,8 +120,9 @@ export class GnssIntegrity {
 
     const shape = this.shape.compare(seen);
     if (shape && !shape.passed) {
+      const verdict = this.refuse(seen, fix, 'shape', shapeDetail(shape));
       this.withdrawTrust(seen.segment);
-      return this.refuse(seen, fix, 'shape', shapeDetail(shape));
+      return verdict;
     }
     return this.episode
       ? this.judgeInEpisode(this.episode, seen, fix, context, shape !== null)
@@ -153,7 +146,7 @@ export class GnssIntegrity {
   onSlipUndone(): void {
     this.lastTrusted = null;
     this.trustedBefore = null;
-    if (this.episode) Object.assign(this.episode, { slipped: true, drConfirmed: true });
+    if (this.episode) this.episode.drConfirmed = true;
   }
 
   state(tUs: number): TrustState {
@@ -181,11 +174,15 @@ export class GnssIntegrity {
       segment,
     };
     if (previous && tUs < previous.tUs) return seen;
-    if (!previous || tUs - previous.tUs > config.continuityUs || outOfReach(previous, seen, config)) {
+    const jumped = previous !== null && outOfReach(previous, seen, config);
+    // Another stream begins, which has to prove itself anew.
+    if (jumped && this.episode) this.episode.verify = { fromM: distanceM, tests: 0, slipped: false };
+    if (!previous || tUs - previous.tUs > config.continuityUs || jumped) {
       this.segment += 1;
       seen.segment = this.segment;
     }
     this.lastSeen = seen;
+    if (!this.stoodFrom || distanceM > this.stoodFrom.distanceM) this.stoodFrom = seen;
     return seen;
   }
 
@@ -205,8 +202,7 @@ export class GnssIntegrity {
       drConfirmed: false,
       refusedSegment: NO_SEGMENT,
       streak: null,
-      slipped: false,
-      verify: { fromM: distanceM, tests: 0 },
+      verify: { fromM: distanceM, tests: 0, slipped: false },
     };
     this.noteRefused(seen, fix);
     return { verdict: 'far', detail: farDetail(nearestM(hypotheses), last, seen) };
@@ -233,8 +229,8 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
-    if (this.slipsFurther(episode, context)) episode.verify = { fromM: seen.distanceM, tests: 0 };
-    episode.verify.offset ??= context.offset;
+    if (this.stoodFrom && haversineM(this.stoodFrom, seen) > this.config.carriedM)
+      episode.verify.slipped = false;
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
       const { hypotheses } = context;
@@ -253,7 +249,11 @@ export class GnssIntegrity {
   private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
     if (episode.kind === 'spoof' && seen.segment === episode.refusedSegment) {
       const { slipBackSigmas, reacquireSigmas } = this.config;
-      return this.nearSureHypothesis(seen, context, episode.slipped ? slipBackSigmas : reacquireSigmas);
+      return this.nearSureHypothesis(
+        seen,
+        context,
+        episode.verify.slipped ? slipBackSigmas : reacquireSigmas,
+      );
     }
     return context.hypotheses?.some(h => this.isNear(h, seen)) ?? true;
   }
@@ -261,27 +261,19 @@ export class GnssIntegrity {
   private isVerified(
     episode: Episode,
     seen: SeenFix,
-    { hypotheses, roadShare }: IntegrityContext,
+    { hypotheses, roadShare = null }: IntegrityContext,
     movedM: number,
   ): boolean {
-    const { verifyM, verifyConfirmedM, verifyTests, verifyRoadShare } = this.config;
-    if (roadShare !== undefined && roadShare !== null && roadShare < verifyRoadShare) return false;
+    const { verifyM, verifyConfirmedM, verifySlippedM, verifyTests, verifyRoadShare } = this.config;
+    if (roadShare !== null && roadShare < verifyRoadShare) return false;
     const plausible =
       episode.kind === 'far' ||
       episode.drConfirmed ||
       !hypotheses ||
       hypotheses.some(h => this.notFar(h, seen));
-    const neededM = episode.drConfirmed ? verifyConfirmedM : verifyM;
+    const confirmedM = episode.verify.slipped && roadShare === null ? verifySlippedM : verifyConfirmedM;
+    const neededM = episode.drConfirmed ? confirmedM : verifyM;
     return plausible && movedM >= neededM && episode.verify.tests >= verifyTests;
-  }
-
-  /** A spoofer who drags on moves nearly like the car, but never stays beside it. */
-  private slipsFurther({ fromM, verify }: Episode, { offset: now, distanceM }: IntegrityContext): boolean {
-    const { offset: first } = verify;
-    const { verifySlipM, verifySlipSigmas, verifySlipUntilM } = this.config;
-    if (!first || !now || distanceM - fromM > verifySlipUntilM) return false;
-    const allowedM = verifySlipM + verifySlipSigmas * Math.max(now.sigmaM, first.sigmaM);
-    return hypot(now.e - first.e, now.n - first.n) > allowedM;
   }
 
   private accept(seen: SeenFix, fix: NavFix, detail?: string): IntegrityVerdict {
@@ -297,8 +289,9 @@ export class GnssIntegrity {
   }
 
   private refuse(seen: SeenFix, fix: NavFix, verdict: VerdictWord, detail: string): IntegrityVerdict {
-    const verify = { fromM: seen.distanceM, tests: 0 };
     const { episode } = this;
+    const slipped = this.lastTrusted?.segment === seen.segment || episode?.verify.slipped === true;
+    const verify = { fromM: seen.distanceM, tests: 0, slipped };
     if (episode?.kind === 'spoof') {
       Object.assign(episode, { refusedSegment: seen.segment, streak: null, verify });
     } else {
@@ -309,7 +302,6 @@ export class GnssIntegrity {
         drConfirmed: !episode && this.lastOnDr,
         refusedSegment: seen.segment,
         streak: null,
-        slipped: false,
         verify,
       };
     }

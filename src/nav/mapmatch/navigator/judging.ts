@@ -1,7 +1,7 @@
 import { hypot } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
-import type { DrHypothesis, IntegrityContext, IntegrityVerdict } from '../integrity/judge';
+import type { DrHypothesis, IntegrityVerdict } from '../integrity/judge';
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
 import { SQRT_68 } from './config';
@@ -59,9 +59,10 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     track: s.trackBroken ? null : { e, n, epoch: s.trackEpoch },
     hypotheses,
     slip,
-    ...(distrusts && streamOf(s, place)),
+    roadShare: distrusts ? map.fixFit.wholeShare : null,
   });
   if (integrity.distrusts !== distrusts) map.fixFit = new RoadFit();
+  if (distrusts && !integrity.distrusts && s.filter) separateHeading(s.filter.ekf);
   if (verdict.verdict === 'shape') {
     const witness = slip?.ekf ?? (s.filter && s.witnesses.against(s.filter.ekf));
     if (witness) goBackTo(s, witness);
@@ -112,6 +113,14 @@ function courseNow(
   return courseRad + filter.ekf.psi - filter.at(atUs).psi;
 }
 
+/**
+ * After a long way alone the dead reckoning may be off by more than it knows. The first true fixes then tell where the car
+ * is, and their courses which way it faces; the one must not be reckoned from the other.
+ */
+function separateHeading(ekf: DrEkf): void {
+  ekf.relocate(ekf.east, ekf.north, ekf.positionSigma);
+}
+
 /** Puts the filter back to where a witness has the car, before the fixes led it astray. */
 function goBackTo(s: NavState, witness: DrEkf): void {
   s.integrity.onSlipUndone();
@@ -124,14 +133,6 @@ function goBackTo(s: NavState, witness: DrEkf): void {
   s.witnesses.clear();
   s.stats.slips += 1;
   startMapMatch(s);
-}
-
-/** What tells a stream of distrusted fixes that is true from one that only moves like the car. */
-function streamOf(s: NavState, { e, n, atUs }: Place): Pick<IntegrityContext, 'roadShare' | 'offset'> {
-  const roadShare = s.map.fixFit.wholeShare;
-  if (roadShare !== null || !s.filter) return { roadShare };
-  const then = s.filter.at(atUs);
-  return { offset: { e: e - then.e, n: n - then.n, sigmaM: s.filter.ekf.positionSigma } };
 }
 
 /** Whether a fix lies on a road that runs its way; null where there is no map. */
