@@ -10,7 +10,7 @@ export const DEFAULT_WITNESS_CONFIG = {
   /** … and heard for so long. */
   untilUs: 120_000_000,
   /** Steps in which witnesses move on, which are cheaper than those of the filter. */
-  stepS: 0.1,
+  stepS: 0.2,
   /** Called is only a filter that has been sure of its heading so long: a first course may have been taken in a bend. */
   settleUs: 30_000_000,
   settledHeadingSigmaRad: 0.05,
