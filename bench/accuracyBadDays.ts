@@ -21,6 +21,8 @@ export interface BadDay {
 /** Enough to learn the car's speed scale, the lag of the fixes and the heading. */
 const FROM_S = 240;
 const ATTACK = { fromS: FROM_S, toS: FROM_S + 300, driveS: FROM_S + 480 };
+/** Nothing has been learnt yet. */
+const EARLY_ATTACK = { fromS: 30, toS: 330, driveS: 510 };
 const LONG_ATTACK = { fromS: FROM_S, toS: FROM_S + 600, driveS: FROM_S + 780 };
 const SILENCE = { fromS: FROM_S, toS: FROM_S + 1200, driveS: FROM_S + 1200 };
 const SEEN = { fromS: 60, toS: 60, driveS: 960 };
@@ -29,13 +31,36 @@ const silent: Interference = { kind: 'jammed', fromS: FROM_S, toS: Number.POSITI
 const bridges = Array.from({ length: 16 }, (_, i): Interference => {
   return { kind: 'jammed', fromS: 60 * (i + 1), toS: 60 * (i + 1) + 12 };
 });
+const PAUSES_S = [5, 45, 15, 60, 8, 30];
+/** Fixes that come and go: as in woods, in a pocket, or from a phone that saves its battery. */
+const pauses = Array.from({ length: 16 }, (_, i): Interference => {
+  return { kind: 'jammed', fromS: 60 * (i + 1), toS: 60 * (i + 1) + PAUSES_S[i % PAUSES_S.length] };
+});
 const PICKED_UP_S = [300, 660, 1020];
 
 /** `seed` turns the direction of each drag, so that some run along the road and some across it. */
-function dragged(speedMps: number, seed: number, how: { untilM?: number; trueVelocity?: true } = {}): BadDay {
-  const times = how.untilM ? LONG_ATTACK : ATTACK;
+function dragged(
+  speedMps: number,
+  seed: number,
+  how: { untilM?: number; trueVelocity?: true } = {},
+  times = how.untilM ? LONG_ATTACK : ATTACK,
+): BadDay {
   const drag: Interference = { kind: 'dragged', headingRad: 2.4 * seed, speedMps, ...how, ...times };
   return { drive: { satellites: { interference: [drag] } }, ...times };
+}
+
+/** High houses now on the one side and now on the other, twenty seconds each. */
+function amongWalls(seed: number): Interference[] {
+  return Array.from({ length: 14 }, (_, i) => {
+    const fromS = 70 + 61 * i;
+    return {
+      kind: 'reflected',
+      headingRad: 2.4 * (seed + i),
+      awayM: 20 + 5 * (i % 4),
+      fromS,
+      toS: fromS + 20,
+    };
+  });
 }
 
 /** The phone slides round in its mount, now to the left and now to the right. */
@@ -54,6 +79,7 @@ export const BAD_DAYS = {
   'dragged at 4 m/s': seed => dragged(4, seed),
   'dragged at 8 m/s': seed => dragged(8, seed),
   'dragged at 2 m/s, speed and course true': seed => dragged(2, seed, { trueVelocity: true }),
+  'dragged at 3 m/s from the first minute on': seed => dragged(3, seed, {}, EARLY_ATTACK),
   'dragged 200 m off, then held there': seed => dragged(4, seed, { untilM: 200 }),
   'dragged 1 km off, then held there': seed => dragged(8, seed, { untilM: 1000 }),
 
@@ -87,6 +113,17 @@ export const BAD_DAYS = {
     const reflected = { slowSigmaM: 9, slowS: 15, fastSigmaM: 2, accuracyM: 12, speedSigmaMps: 0.4 };
     return { drive: { satellites: reflected }, ...SEEN };
   },
+  'true fixes that claim too much': () => {
+    return { drive: { satellites: { slowSigmaM: 8, slowS: 20, fastSigmaM: 1, accuracyM: 4 } }, ...SEEN };
+  },
+  'true fixes reflected by high houses': seed => {
+    return { drive: { satellites: { accuracyM: 8, interference: amongWalls(seed) } }, ...SEEN };
+  },
+  'true fixes that come and go': () => ({ drive: { satellites: { interference: pauses } }, ...SEEN }),
+  'true fixes, gyro drifts as the phone warms up': () => ({
+    drive: { phone: { gyroBiasWalk: 1e-4 } },
+    ...SEEN,
+  }),
   'true fixes between bridges': () => ({ drive: { satellites: { interference: bridges } }, ...SEEN }),
   'true fixes, phone picked up in three turns': () => {
     return { drive: {}, pickedUpS: PICKED_UP_S.map(s => s - 150), ...SEEN };

@@ -52,6 +52,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
 
   /** Such a stream is back on a sure dead reckoning only within this many sigmas. */
   slipBackSigmas: 2,
+  /** It is back on a less sure one when it also has made good this share of the way that it had slipped. */
+  slipBackShare: 0.5,
 
   goodAccuracyM: 50,
   regainAccuracyM: 30,

@@ -188,6 +188,17 @@ describe('GnssIntegrity', () => {
     expect(verdicts[believed]).toMatchObject({ verified: true });
   });
 
+  it.each([
+    [60, false],
+    [20, true],
+  ])('after a slip of 60 m takes fixes %i m from an unsure dead reckoning back: %s', (offM, back) => {
+    const drive = new Drive();
+    drive.fixes(30);
+    drive.go(1).fix(60, { slips: true });
+    drive.judge.onSlipUndone();
+    expect(words(drive.fixes(10, offM, { drSigmaM: 50 })).includes('ok')).toBe(back);
+  });
+
   it('reads as without fix while nothing comes, and resumes the episode with the next fix', () => {
     const drive = new Drive();
     drive.fixes(3);

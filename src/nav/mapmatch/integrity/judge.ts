@@ -52,6 +52,8 @@ interface Episode {
   refusedSegment: number;
   /** Fixes in a row near the dead reckoning. */
   streak: { count: number; sinceUs: number } | null;
+  /** How far the fixes had slipped from the car when that was seen. */
+  slippedM: number;
   verify: Verification;
 }
 
@@ -110,7 +112,11 @@ export class GnssIntegrity {
     const seen = this.see(fix, context);
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 
-    if (context.slip) return this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
+    if (context.slip) {
+      const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
+      if (this.episode) this.episode.slippedM = context.slip.slippedM;
+      return verdict;
+    }
 
     const last = this.lastTrusted;
     // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
@@ -202,6 +208,7 @@ export class GnssIntegrity {
       drConfirmed: false,
       refusedSegment: NO_SEGMENT,
       streak: null,
+      slippedM: 0,
       verify: { fromM: distanceM, tests: 0, slipped: false },
     };
     this.noteRefused(seen, fix);
@@ -247,15 +254,18 @@ export class GnssIntegrity {
 
   /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */
   private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
-    if (episode.kind === 'spoof' && seen.segment === episode.refusedSegment) {
-      const { slipBackSigmas, reacquireSigmas } = this.config;
-      return this.nearSureHypothesis(
-        seen,
-        context,
-        episode.verify.slipped ? slipBackSigmas : reacquireSigmas,
-      );
+    const { hypotheses } = context;
+    if (episode.kind !== 'spoof' || seen.segment !== episode.refusedSegment) {
+      return hypotheses?.some(h => this.isNear(h, seen)) ?? true;
     }
-    return context.hypotheses?.some(h => this.isNear(h, seen)) ?? true;
+    const { slipped } = episode.verify;
+    if (!slipped) return this.nearSureHypothesis(seen, context);
+    const { slipBackSigmas, slipBackShare } = this.config;
+    // Reflections end; a spoofer does not lead the car back.
+    const returned = hypotheses?.some(
+      h => h.distanceM < (1 - slipBackShare) * episode.slippedM && this.isNear(h, seen, slipBackSigmas),
+    );
+    return returned || this.nearSureHypothesis(seen, context, slipBackSigmas);
   }
 
   private isVerified(
@@ -302,6 +312,7 @@ export class GnssIntegrity {
         drConfirmed: !episode && this.lastOnDr,
         refusedSegment: seen.segment,
         streak: null,
+        slippedM: 0,
         verify,
       };
     }

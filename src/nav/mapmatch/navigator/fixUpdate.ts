@@ -1,4 +1,4 @@
-import { rad } from '../../geo/angle';
+import { rad, wrapAngle } from '../../geo/angle';
 import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { DRIVER_WORD_M } from './config';
@@ -82,17 +82,10 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
 
 function callWitness(s: NavState, { fix: { tUs }, sigma: sigmaM, e, n, atUs }: LocatedFix): void {
   if (!freshSpeed(s, tUs)) return;
-  const { started, stats, witnesses, filter } = s;
-  const { ekf } = filter!;
-  const then = filter!.at(atUs);
-  witnesses.call(ekf, {
-    tUs,
-    sigmaM,
-    e: e + ekf.east - then.e,
-    n: n + ekf.north - then.n,
-    startedUs: started!.tUs,
-    distanceM: stats.obdDistanceM,
-  });
+  const { ekf } = s.filter!;
+  const then = s.filter!.at(atUs);
+  const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n };
+  s.witnesses.call(ekf, { tUs, sigmaM, distanceM: s.stats.obdDistanceM, ...now }, s.started!.tUs);
 }
 
 /** A car that rests where it was parked is not moved by fixes; they are only tested. */
@@ -101,16 +94,23 @@ function isHeldOnPose(s: NavState, sat: boolean): boolean {
   return restsOnStoredPose(s) && (!sat || engine === 'off' || (engine === 'unknown' && !s.lastSpeed));
 }
 
-/** Corrects speed and heading. Both are compared with what the filter had at the time that they describe. */
+/**
+ * Corrects speed and heading. Both are compared with what the filter had at the time that they describe. How long a receiver
+ * smooths them nobody knows, so they tell little while they change: a start from the lights would teach a speed scale that
+ * is off by a tenth.
+ */
 function correctMotion(s: NavState, filter: TrackedFilter, { fix, atUs }: LocatedFix): void {
   const { speedMps, speedAccMps = DEFAULT_SPEED_SIGMA_MPS, courseRad, courseAccRad } = fix;
   if (speedMps === undefined) return;
   const { gate, gnssSpeedLagS, courseUpdateMinSpeedMps } = s.config;
-  const { speed } = filter.at(fix.tUs - gnssSpeedLagS * 1_000_000);
-  const { psi } = filter.at(atUs);
-  filter.ekf.updateSpeed(speedMps - speed, Math.max(speedAccMps, MIN_SPEED_SIGMA_MPS), gate);
+  const now = filter.at(fix.tUs);
+  const smoothed = filter.at(fix.tUs - gnssSpeedLagS * 1_000_000);
+  const speedSigma = hypot(Math.max(speedAccMps, MIN_SPEED_SIGMA_MPS), now.speed - smoothed.speed);
+  filter.ekf.updateSpeed(speedMps - smoothed.speed, speedSigma, gate);
   if (courseRad === undefined || courseAccRad === undefined || speedMps < courseUpdateMinSpeedMps) return;
-  filter.ekf.updateHeading(courseRad - psi, Math.max(courseAccRad, MIN_COURSE_SIGMA_RAD), gate);
+  const { psi } = filter.at(atUs);
+  const courseSigma = hypot(Math.max(courseAccRad, MIN_COURSE_SIGMA_RAD), wrapAngle(now.psi - smoothed.psi));
+  filter.ekf.updateHeading(courseRad - psi, courseSigma, gate);
 }
 
 function correctTwin(s: NavState, twin: TrackedFilter, located: LocatedFix): void {

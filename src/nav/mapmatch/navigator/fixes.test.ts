@@ -122,6 +122,13 @@ describe('a running filter', () => {
     expect(car.nav.estimate()).not.toHaveProperty('doubtM');
   });
 
+  it('learns no wrong speed scale from a start at the lights, however soon the receiver tells its speed', () => {
+    const car = new SteadyCar();
+    car.startFromPose();
+    for (let s = 1; s <= 6; s++) car.drive(1, { kph: 60 }).fix(0, 0, { speedMps: 2.5 * s, speedAccMps: 0.3 });
+    expect(Math.abs(car.nav.params!.ks - 1)).toBeLessThan(0.02);
+  });
+
   it('believes true fixes though the speedometer taught a wrong scale while the car crept', () => {
     const car = new SteadyCar();
     const statuses = new Set<string>();

@@ -99,8 +99,10 @@ function followsCar(s: NavState): boolean {
 
 function hearWitnesses(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place): Slip | null {
   const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
-  const late = { tUs: fix.tUs, e, n, sigmaM: fix.hAccM / SQRT_68, lagS, courseRad: courseNow(s, fix, atUs) };
-  return s.witnesses.hear(late, { distanceM: s.stats.obdDistanceM, offRoads });
+  const { tUs, hAccM } = fix;
+  const { obdDistanceM: distanceM } = s.stats;
+  const courseRad = courseNow(s, fix, atUs);
+  return s.witnesses.hear({ tUs, distanceM, e, n, sigmaM: hAccM / SQRT_68, lagS, courseRad }, offRoads);
 }
 
 /** The course that the fix would have by now, with the turn since then. */

@@ -8,6 +8,8 @@ export type Interference = { fromS: number; toS: number } & (
   | { kind: 'jammed' }
   /** Every receiver around believes to stand at one far place. */
   | { kind: 'spoofed'; to: LatLon }
+  /** A wall hides the sky on one side and reflects it, so that the fixes lie beside the car while it passes. */
+  | { kind: 'reflected'; headingRad: number; awayM: number }
   /**
    * The fixes leave the car slowly and smoothly, and stay `untilM` beside it once they are so far off. A careful
    * spoofer lets the receiver report the car's `trueVelocity` all the while.
@@ -97,15 +99,19 @@ function disturbed(
     const [e, n] = motion.frame.toEnu(acting.to);
     return { e, n, velocityE: 0, velocityN: 0 };
   }
+  if (acting?.kind === 'reflected') return { ...seen, ...awayFrom(seen, acting.headingRad, acting.awayM) };
   if (acting?.kind !== 'dragged') return seen;
   const { headingRad, speedMps, untilM = Number.POSITIVE_INFINITY, trueVelocity = false } = acting;
   const draggedM = speedMps * (atS - acting.fromS);
   const awayM = Math.min(draggedM, untilM);
   const slipMps = trueVelocity || draggedM > untilM ? 0 : speedMps;
   return {
-    e: seen.e + awayM * Math.sin(headingRad),
-    n: seen.n + awayM * Math.cos(headingRad),
+    ...awayFrom(seen, headingRad, awayM),
     velocityE: seen.velocityE + slipMps * Math.sin(headingRad),
     velocityN: seen.velocityN + slipMps * Math.cos(headingRad),
   };
+}
+
+function awayFrom({ e, n }: Seen, headingRad: number, awayM: number): Pick<Seen, 'e' | 'n'> {
+  return { e: e + awayM * Math.sin(headingRad), n: n + awayM * Math.cos(headingRad) };
 }
