@@ -42,11 +42,12 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   /** Where there is a map, so many of its fixes must lie on roads that run their way. */
   verifyRoadShare: 0.75,
   /**
-   * Elsewhere a stream that was believed until it slipped away from the car has to move so far: a spoofer may hold it a
-   * kilometre off. Only a dead reckoning that was wrong all the time makes true fixes slip away, and must not shut them
-   * out for ever.
+   * A stream that was believed until it slipped away from the car has to move so far: a spoofer may hold it a kilometre
+   * off. Only a dead reckoning that was wrong all the time makes true fixes slip away, and must not shut them out for ever.
    */
   verifySlippedM: 10_000,
+  /** Unless so many of all its fixes lie on roads: a town's streets are dense enough for three quarters of any. */
+  verifySlippedRoadShare: 0.9,
   /** Fixes that go so far while the car stands say that it is carried, by a ferry or a tow truck. */
   carriedM: 500,
 

@@ -41,6 +41,7 @@ class Drive {
       hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM), sigmaM: drSigmaM }],
       slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10 } : null,
       roadShare,
+      wholeRoadShare: roadShare,
     });
     if (verdict.verdict === 'ok') this.judge.onUsed(Math.abs(offM) < 40);
     return verdict;
@@ -174,6 +175,7 @@ describe('GnssIntegrity', () => {
 
   it.each([
     ['they lie on roads', { roadShare: 1 }, 0, 2],
+    ['a town has roads nearly everywhere', { roadShare: 0.8 }, 0, 10],
     ['the car stood while they moved, as on a ferry', {}, 600, 2],
     ['there is no map', {}, 0, 10],
   ])('believes fixes that slipped away from the car again when %s', (_, options, carriedM, afterKm) => {

@@ -26,8 +26,10 @@ export interface IntegrityContext {
   hypotheses: readonly DrHypothesis[] | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
-  /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
+  /** During distrust: the share of the latest fixes on roads that run their way, where there is a map, … */
   roadShare?: number | null;
+  /** … and of all since it began. */
+  wholeRoadShare?: number | null;
 }
 
 export type VerdictWord = 'ok' | 'outside' | 'jump' | 'shape' | 'far' | 'reacquiring' | 'untrusted';
@@ -236,8 +238,8 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
-    if (this.stoodFrom && haversineM(this.stoodFrom, seen) > this.config.carriedM)
-      episode.verify.slipped = false;
+    const carriedM = this.stoodFrom ? haversineM(this.stoodFrom, seen) : 0;
+    if (carriedM > this.config.carriedM) episode.verify.slipped = false;
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
       const { hypotheses } = context;
@@ -271,19 +273,25 @@ export class GnssIntegrity {
   private isVerified(
     episode: Episode,
     seen: SeenFix,
-    { hypotheses, roadShare = null }: IntegrityContext,
+    { hypotheses, roadShare = null, wholeRoadShare = null }: IntegrityContext,
     movedM: number,
   ): boolean {
-    const { verifyM, verifyConfirmedM, verifySlippedM, verifyTests, verifyRoadShare } = this.config;
+    const { verifyTests, verifyRoadShare } = this.config;
     if (roadShare !== null && roadShare < verifyRoadShare) return false;
     const plausible =
       episode.kind === 'far' ||
       episode.drConfirmed ||
       !hypotheses ||
       hypotheses.some(h => this.notFar(h, seen));
-    const confirmedM = episode.verify.slipped && roadShare === null ? verifySlippedM : verifyConfirmedM;
-    const neededM = episode.drConfirmed ? confirmedM : verifyM;
+    const neededM = this.wayToProve(episode, wholeRoadShare);
     return plausible && movedM >= neededM && episode.verify.tests >= verifyTests;
+  }
+
+  private wayToProve({ drConfirmed, verify }: Episode, wholeRoadShare: number | null): number {
+    const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare } = this.config;
+    if (!drConfirmed) return verifyM;
+    const onRoads = wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare;
+    return verify.slipped && !onRoads ? verifySlippedM : verifyConfirmedM;
   }
 
   private accept(seen: SeenFix, fix: NavFix, detail?: string): IntegrityVerdict {

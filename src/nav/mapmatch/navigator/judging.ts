@@ -59,7 +59,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     track: s.trackBroken ? null : { e, n, epoch: s.trackEpoch },
     hypotheses,
     slip,
-    roadShare: distrusts ? map.fixFit.wholeShare : null,
+    roadShare: distrusts ? map.fixFit.latestShare : null,
+    wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
   });
   if (integrity.distrusts !== distrusts) map.fixFit = new RoadFit();
   if (distrusts && !integrity.distrusts && s.filter) separateHeading(s.filter.ekf);

@@ -48,14 +48,20 @@ export function onSpeed(s: NavState, reading: NavSpeed): void {
     endManoeuvre(s);
   }
   const sigma = speedSigma(s, reading);
-  eachFilter(s, s.standstill ? holdStill : ekf => ekf.updateObdSpeed(reading.speedMps, sigma));
+  const learn = s.standstill ? holdStill : (ekf: DrEkf) => ekf.updateObdSpeed(reading.speedMps, sigma);
+  eachOwnFilter(s, learn);
+  s.witnesses.readSpeed(reading.tUs, learn);
   if (s.filter && readsZero(s)) s.parked.stopped = standingPose(s);
 }
 
-function eachFilter({ filter, twin, witnesses }: NavState, apply: (ekf: DrEkf) => void): void {
+function eachFilter(s: NavState, apply: (ekf: DrEkf) => void): void {
+  eachOwnFilter(s, apply);
+  s.witnesses.each(apply);
+}
+
+function eachOwnFilter({ filter, twin }: NavState, apply: (ekf: DrEkf) => void): void {
   if (filter) apply(filter.ekf);
   if (twin) apply(twin.ekf);
-  witnesses.each(apply);
 }
 
 function holdStill(ekf: DrEkf): void {

@@ -10,6 +10,8 @@ export class RoadFit {
   /** Oldest first. */
   private onRoad: boolean[] = [];
   private notedM = Number.NEGATIVE_INFINITY;
+  private noted = 0;
+  private notedOnRoad = 0;
 
   /** Asks about a fix when it is time, at this reading of the odometer. The answer null, for no map, does not count. */
   note(distanceM: number, isOnRoad: () => boolean | null): void {
@@ -17,6 +19,8 @@ export class RoadFit {
     this.notedM = distanceM;
     const onRoad = isOnRoad();
     if (onRoad === null) return;
+    this.noted += 1;
+    if (onRoad) this.notedOnRoad += 1;
     this.onRoad.push(onRoad);
     if (this.onRoad.length > KEPT) this.onRoad.shift();
   }
@@ -27,8 +31,13 @@ export class RoadFit {
     return this.onRoad.slice(-count).filter(Boolean).length / count;
   }
 
-  /** Of all since the beginning; null while none was noted. */
-  get wholeShare(): number | null {
+  /** Of the latest ones, however few; null while none was noted. */
+  get latestShare(): number | null {
     return this.onRoad.length > 0 ? this.share(this.onRoad.length) : null;
+  }
+
+  /** Of all since the beginning. */
+  get wholeShare(): number | null {
+    return this.noted > 0 ? this.notedOnRoad / this.noted : null;
   }
 }

@@ -11,13 +11,16 @@ export const DEFAULT_WITNESS_CONFIG = {
   untilUs: 120_000_000,
   /** Steps in which witnesses move on, which are cheaper than those of the filter. */
   stepS: 0.2,
-  /** Called is only a filter that has been sure of its heading so long: a first course may have been taken in a bend. */
-  settleUs: 30_000_000,
+  /**
+   * Called is only a filter that has been sure of its heading so long: a first course may have been taken in a bend. A
+   * longer wait would leave the first minute to a spoofer.
+   */
+  settleUs: 10_000_000,
   settledHeadingSigmaRad: 0.05,
   /** Who is less sure of the car's heading has nothing to say, as after a hand has turned the phone. */
   headingSigmaRad: 0.1,
   /** How well witnesses keep to true fixes is tested once each, at this age. Before the first test none is heard. */
-  provenUs: 30_000_000,
+  provenUs: 15_000_000,
   /** The middle one of the latest so many tells by how much their covariance has to grow. */
   provenKept: 7,
   /** Squared offset, in units of its variance, that refutes a fix: four sigmas. */
@@ -47,6 +50,9 @@ export interface Slip {
 /** Of a squared error in two dimensions, when the variance is right. */
 const MEDIAN_NIS = 2 * Math.LN2;
 
+/** Of a step: readings come a little early or late. */
+const SPEED_EVERY_STEP = 0.75;
+
 /** In a longer gap anything may have happened. */
 const LONGEST_STEP_S = 3;
 
@@ -62,6 +68,7 @@ export class Witnesses {
   private record: number[] = [];
   /** Since when the filter has been sure of the heading; null while it isn't. */
   private sureSinceUs: number | null = null;
+  private speedReadUs = Number.NEGATIVE_INFINITY;
   // Motion that waits for the next step.
   private dtS = 0;
   private turnRad = 0;
@@ -127,6 +134,13 @@ export class Witnesses {
   each(apply: (ekf: DrEkf) => void): void {
     this.moveOn();
     for (const { ekf } of this.list) apply(ekf);
+  }
+
+  /** The car's speed, of which one reading in each step is enough: some cars tell it ten times a second. */
+  readSpeed(tUs: number, apply: (ekf: DrEkf) => void): void {
+    if (tUs - this.speedReadUs < SPEED_EVERY_STEP * this.config.stepS * 1_000_000) return;
+    this.speedReadUs = tUs;
+    this.each(apply);
   }
 
   /** The eldest witness that has the car elsewhere than the filter does. */
