@@ -7,6 +7,8 @@ import { CITIES } from './roads';
 import { table } from './table';
 
 const DRIVES_PER_CITY = 6;
+/** Other drives than the usual ones, to see what nothing was tuned on. */
+const FIRST_SEED = Number(process.env.SEED ?? 1);
 
 /** Names or parts of names in the setting DAYS choose among the days. */
 const CHOSEN = process.env.DAYS?.split(',') ?? [''];
@@ -23,7 +25,10 @@ export default async function badDays(): Promise<void> {
 async function drive(title: string, days: BadDayName[], alone: boolean): Promise<void> {
   const tasks = days.flatMap(day =>
     CITIES.flatMap(city =>
-      Array.from({ length: DRIVES_PER_CITY }, (_, i): BadDriveTask => ({ day, city, seed: i + 1, alone })),
+      Array.from(
+        { length: DRIVES_PER_CITY },
+        (_, i): BadDriveTask => ({ day, city, seed: FIRST_SEED + i, alone }),
+      ),
     ),
   );
   const drives = await inParallel<BadDriveTask, BadDriveResult>(
