@@ -12,6 +12,8 @@ import type { TrackedFilter } from './trackedFilter';
 const DEFAULT_SPEED_SIGMA_MPS = 0.5;
 const MIN_SPEED_SIGMA_MPS = 0.2;
 const MIN_COURSE_SIGMA_RAD = rad(2);
+/** RMS error of a lag that may be any share of the usual one, in units of that. */
+const SMOOTHING_SHARE = 1 / Math.sqrt(3);
 /** A trusted satellite fix this recently knows better than any coarse one. */
 const TRUSTED_WORD_M = 1000;
 
@@ -105,11 +107,17 @@ function correctMotion(s: NavState, filter: TrackedFilter, { fix, atUs }: Locate
   const { gate, gnssSpeedLagS, courseUpdateMinSpeedMps } = s.config;
   const now = filter.at(fix.tUs);
   const smoothed = filter.at(fix.tUs - gnssSpeedLagS * 1_000_000);
-  const speedSigma = hypot(Math.max(speedAccMps, MIN_SPEED_SIGMA_MPS), now.speed - smoothed.speed);
+  const speedSigma = hypot(
+    Math.max(speedAccMps, MIN_SPEED_SIGMA_MPS),
+    SMOOTHING_SHARE * (now.speed - smoothed.speed),
+  );
   filter.ekf.updateSpeed(speedMps - smoothed.speed, speedSigma, gate);
   if (courseRad === undefined || courseAccRad === undefined || speedMps < courseUpdateMinSpeedMps) return;
   const { psi } = filter.at(atUs);
-  const courseSigma = hypot(Math.max(courseAccRad, MIN_COURSE_SIGMA_RAD), wrapAngle(now.psi - smoothed.psi));
+  const courseSigma = hypot(
+    Math.max(courseAccRad, MIN_COURSE_SIGMA_RAD),
+    SMOOTHING_SHARE * wrapAngle(now.psi - smoothed.psi),
+  );
   filter.ekf.updateHeading(courseRad - psi, courseSigma, gate);
 }
 

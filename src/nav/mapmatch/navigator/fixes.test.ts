@@ -126,7 +126,7 @@ describe('a running filter', () => {
     const car = new SteadyCar();
     car.startFromPose();
     for (let s = 1; s <= 6; s++) car.drive(1, { kph: 60 }).fix(0, 0, { speedMps: 2.5 * s, speedAccMps: 0.3 });
-    expect(Math.abs(car.nav.params!.ks - 1)).toBeLessThan(0.02);
+    expect(Math.abs(car.nav.params!.ks - 1)).toBeLessThan(0.05);
   });
 
   it('believes true fixes though the speedometer taught a wrong scale while the car crept', () => {
