@@ -308,12 +308,19 @@ export class DrEkf {
   relocate(east: number, north: number, sigmaM: number): void {
     this.x[E] = east;
     this.x[N] = north;
+    this.separatePosition();
+    this.P[E * STATES + N] = this.P[N * STATES + E] = 0;
+    this.P[E * STATES + E] = this.P[N * STATES + N] = sigmaM * sigmaM;
+  }
+
+  /** From now on an error of the position says nothing of the heading, nor of anything else. */
+  separatePosition(): void {
     for (const position of [E, N]) {
       for (let i = 0; i < STATES; i++) {
+        if (i === E || i === N) continue;
         this.P[position * STATES + i] = 0;
         this.P[i * STATES + position] = 0;
       }
-      this.P[position * STATES + position] = sigmaM * sigmaM;
     }
   }
 

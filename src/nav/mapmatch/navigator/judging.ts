@@ -63,7 +63,9 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
   });
   if (integrity.distrusts !== distrusts) map.fixFit = new RoadFit();
-  if (distrusts && !integrity.distrusts && s.filter) separateHeading(s.filter.ekf);
+  // After a long way alone the dead reckoning may be off by more than it knows. The first true fixes then tell where the car
+  // is, and their courses which way it faces; the one must not be reckoned from the other.
+  if (distrusts && !integrity.distrusts) s.filter?.ekf.separatePosition();
   if (verdict.verdict === 'shape') {
     const witness = slip?.ekf ?? (s.filter && s.witnesses.against(s.filter.ekf));
     if (witness) goBackTo(s, witness);
@@ -114,14 +116,6 @@ function courseNow(
 ): number | null {
   if (courseRad === undefined || speedMps < config.courseUpdateMinSpeedMps || !filter) return null;
   return courseRad + filter.ekf.psi - filter.at(atUs).psi;
-}
-
-/**
- * After a long way alone the dead reckoning may be off by more than it knows. The first true fixes then tell where the car
- * is, and their courses which way it faces; the one must not be reckoned from the other.
- */
-function separateHeading(ekf: DrEkf): void {
-  ekf.relocate(ekf.east, ekf.north, ekf.positionSigma);
 }
 
 /** Puts the filter back to where a witness has the car, before the fixes led it astray. */
