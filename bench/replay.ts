@@ -6,7 +6,7 @@ import type { NavFix } from '../src/nav/mapmatch/inputs';
 import type { Navigator } from '../src/nav/mapmatch/navigator';
 import type { NavConfig } from '../src/nav/mapmatch/navigator/config';
 import type { DriverPosition, FixOutcome, NavigatorEstimate } from '../src/nav/mapmatch/navigator/records';
-import { wrap } from '../src/nav/mapmatch/particles/angles';
+import { puckHypothesis } from '../src/services/position/puck/hypothesis';
 
 /** Inputs are handed over in batches, and the position is read after each, as on the phone. */
 const BATCH_US = 100_000;
@@ -58,11 +58,5 @@ function ignore(): void {}
 
 /** Where the app draws the car: on the likeliest road that runs its way, else where dead reckoning has it. */
 export function dotOf(estimate: NavigatorEstimate): LatLon {
-  const { mapMatch } = estimate;
-  if (estimate.mode !== 'dr' || !mapMatch || !['tracking', 'multimodal'].includes(mapMatch.state))
-    return estimate;
-  const onItsWay = mapMatch.clusters.find(
-    cluster => Math.abs(wrap(cluster.headingRad - estimate.headingRad)) <= Math.PI / 2,
-  );
-  return onItsWay ?? mapMatch.clusters[0] ?? estimate;
+  return puckHypothesis(estimate, { allowed: estimate.mode === 'dr', route: null, last: null }) ?? estimate;
 }
