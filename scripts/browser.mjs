@@ -1,3 +1,4 @@
+import { buildApp, buildDemoRegion } from './build.mjs';
 import { ensureProgram, findProgram } from './programs.mjs';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
@@ -8,7 +9,7 @@ export function findBrowser() {
 }
 
 /** Finds a browser, or installs Debian's where this user may. */
-export async function ensureBrowser() {
+async function ensureBrowser() {
   return (
     findBrowser() ??
     ensureProgram({
@@ -18,4 +19,12 @@ export async function ensureBrowser() {
       remedy: 'Install Chromium or Chrome, or name the program in the setting VUROV_BROWSER.',
     })
   );
+}
+
+/** Builds the app with its demo region, and answers with the browser in which they can run. */
+export async function prepareBrowser() {
+  const browser = await ensureBrowser();
+  await buildDemoRegion();
+  await buildApp();
+  return browser;
 }

@@ -1,4 +1,5 @@
 // "npm run drive": a whole drive in a browser window, or as pictures where there is no display.
+import { prepareBrowser } from './browser.mjs';
 import { ensurePackages } from './packages.mjs';
 import { command, tool } from './steps.mjs';
 
@@ -7,11 +8,7 @@ const hasDisplay = platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DI
 
 await command(async () => {
   await ensurePackages();
-  const { buildApp, buildDemoRegion } = await import('./build.mjs');
-  const { ensureBrowser } = await import('./browser.mjs');
-  const browser = await ensureBrowser();
-  await buildDemoRegion();
-  await buildApp();
+  const browser = await prepareBrowser();
   await tool('drive', 'vitest', ['run', '--config', 'e2e/vitest.config.mts', 'firstDrive.e2e'], {
     show: true,
     env: { VUROV_BROWSER: browser, VUROV_DRIVE: hasDisplay ? 'window' : 'pictures' },

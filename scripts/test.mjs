@@ -1,4 +1,5 @@
 // Everything that is built is checked here; continuous integration runs the same command.
+import { prepareBrowser } from './browser.mjs';
 import { ensurePackages } from './packages.mjs';
 import { command, run, tool } from './steps.mjs';
 
@@ -13,11 +14,7 @@ await command(async () => {
   await tool('types', 'tsc', ['--noEmit'], { remedy: 'Mend the types named above.' });
   await tool('unit tests', 'vitest', ['run'], { show: true, remedy: 'Run one file with "npx vitest FILE".' });
 
-  const { buildApp, buildDemoRegion } = await import('./build.mjs');
-  const { ensureBrowser } = await import('./browser.mjs');
-  const browser = await ensureBrowser();
-  await buildDemoRegion();
-  await buildApp();
+  const browser = await prepareBrowser();
   await tool('browser tests', 'vitest', ['run', '--config', 'e2e/vitest.config.mts'], {
     show: true,
     env: { VUROV_BROWSER: browser },
