@@ -22,9 +22,12 @@ it(
 
     await browser.context.grantPermissions(['geolocation']);
     await home.see({});
-    await home.press('notNow');
-    await home.text('lessonsInviteTitle').waitFor();
-    await home.press('notNow');
+    for (const invite of ['tourInviteTitle', 'lessonsInviteTitle'] as const) {
+      await home.text(invite).waitFor();
+      await home.press('notNow');
+      // Until it has left, the card takes what is meant for the next one or for the map.
+      await home.text(invite).waitFor({ state: 'hidden' });
+    }
     await page.evaluate(destination => {
       const { routes, setDevSettings } = __getRuntime!();
       setDevSettings({ showEmulators: true, outageButton: true });
