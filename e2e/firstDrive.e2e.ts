@@ -85,9 +85,9 @@ async function find(text: string, name: string): Promise<void> {
 const read = (text: string | RegExp) =>
   page.getByText(text).filter(SEEN).first().waitFor({ timeout: 90_000 });
 
-/** Loads the app anew where the next emulated car drives along that line. */
-async function driveAlong(line: LatLon[], startMs: number): Promise<void> {
-  const drive = timedDrive(line, startMs);
+/** Loads the app anew. The next emulated car drives along that line, from when the adapter can be connected. */
+async function driveAlong(line: LatLon[], loadMs: number): Promise<void> {
+  const drive = timedDrive(line, Date.now() + 3000 + 2 * loadMs);
   await page.addInitScript(drive => phone.follow(drive), drive);
   await page.goto(app.url + vehicleAddress(drive));
 }
@@ -119,8 +119,7 @@ it('leads from a fresh start to the destination', async () => {
   await expect.poll(() => route.length, { timeout: 30_000 }).toBeGreaterThan(0);
   const loadMs = Date.now() - askedMs;
   const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
-  // The car drives off when the adapter is connected, also where that takes longer.
-  await driveAlong(routeBetween(START, stop), Date.now() + 3000 + 2 * loadMs);
+  await driveAlong(routeBetween(START, stop), loadMs);
   await press(/^Emulator · OBDLink \(STN\)/);
   await press('Skip');
   await read('Engine running');
@@ -130,7 +129,7 @@ it('leads from a fresh start to the destination', async () => {
 
   await app.context.setOffline(true);
   await page.emulateMedia({ colorScheme: 'dark' });
-  await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], Date.now());
+  await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], loadMs);
   await press('Connect');
   await press('Back');
   await page.locator('.maplibregl-canvas').waitFor();
@@ -154,9 +153,9 @@ it('leads from a fresh start to the destination', async () => {
 
   expect(median(missesM)).toBeLessThan(15);
   expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
-  // Only the new plan has right turns.
-  const turns = ['now-stop-right', 'now-left', 'now-right', 'now-right', 'arrived'];
-  expect(await heard()).toEqual(turns);
+  // Only the new plan has right turns. The missed one may be called while the dot is still unsure of the street.
+  const turns = /^now-stop-right now-left (now-left )?now-right now-right arrived$/;
+  expect((await heard()).join(' ')).toMatch(turns);
   expect(app.errors).toEqual([]);
 }, 300_000);
 
