@@ -56,7 +56,9 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
       // Without a typo it is the word as typed, which the search finds anyway.
       if (isNear && distance > 0) {
         near.starts.push(beginning);
-        near.spans.push({ from: word, to: next });
+        // Who types "Перем" is on the way to Перемоги and wants no провулок: such a word must be near as a whole.
+        const isFar = (kind: number) => distances.toWord(table, kind, depth) > budget;
+        near.spans.push(...without({ from: word, to: next }, table.kinds, isFar));
       }
     }
     if (next === 0) {
@@ -92,6 +94,14 @@ class Distances {
   /** Between the whole text and the word's first letters. */
   whole(depth: number): number {
     return this.rows[depth][this.text.length];
+  }
+
+  /** To a whole word that shares its first letters with the present one. The rows behind those are no longer right. */
+  toWord({ offsets, letters }: WordTable, word: number, shared: number): number {
+    const start = offsets[word];
+    const length = offsets[word + 1] - start;
+    for (let depth = shared + 1; depth <= length; depth++) this.addRow(letters, start, depth);
+    return this.whole(length);
   }
 
   /** Adds the last of a word's first letters. Returns how near the text may still come as the word goes on. */
@@ -133,6 +143,19 @@ class Distances {
     for (let k = 1; k <= inWord; k++) if (letters[end - k] !== this.text[i - inText - k]) return false;
     return true;
   }
+}
+
+/** What is left of a range without some of the words. */
+function without({ from, to }: Range, words: number[], isOut: (word: number) => boolean): Range[] {
+  const left: Range[] = [];
+  let start = from;
+  for (const word of words) {
+    if (word < from || word >= to || !isOut(word)) continue;
+    if (word > start) left.push({ from: start, to: word });
+    start = word + 1;
+  }
+  if (start < to) left.push({ from: start, to });
+  return left;
 }
 
 function spell({ offsets, letters }: WordTable, word: number, length: number): string {

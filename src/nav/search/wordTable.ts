@@ -1,3 +1,4 @@
+import { STOPWORDS } from './fold';
 import type { SearchFile } from './searchFile';
 import type { Range } from './settlements';
 
@@ -12,6 +13,8 @@ export class WordTable {
   /** Where each word begins in `letters`, and where the last one ends. */
   readonly offsets: Uint32Array;
   readonly letters: Uint8Array;
+  /** The words for kinds of streets and settlements, in order. */
+  readonly kinds: number[];
   private readonly postingStarts: Uint32Array;
 
   constructor(private readonly file: SearchFile) {
@@ -19,6 +22,11 @@ export class WordTable {
     this.offsets = file.numbers(tokenOffsetsAt, tokens + 1);
     this.letters = file.read(tokenBlobAt, this.offsets[tokens]);
     this.postingStarts = file.numbers(postingStartsAt, tokens + 1);
+    this.kinds = [...STOPWORDS].flatMap(word => {
+      const { from, to } = this.exactly(word);
+      return from < to ? from : [];
+    });
+    this.kinds.sort((a, b) => a - b);
   }
 
   /** The first word that is not less than a text. */
