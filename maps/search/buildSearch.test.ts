@@ -157,6 +157,23 @@ it('keeps places to stop with what a driver asks about them', () => {
   ]);
 });
 
+it('offers things without a name when drivers look for their kind', () => {
+  const { content } = searchOf('A B C D E', {
+    nodes: {
+      A: { amenity: 'atm', operator: 'ПриватБанк' },
+      B: { amenity: 'parking' },
+      C: { amenity: 'parking', access: 'private' },
+      D: { amenity: 'bench' },
+      E: { amenity: 'pharmacy', name: 'Аптека № 3', brand: 'Подорожник' },
+    },
+  });
+  expect(content.elsewhere).toMatchObject([
+    { name: 'Банкомат ПриватБанк', nameEn: 'ATM ПриватБанк' },
+    { name: 'Стоянка', nameEn: 'Parking' },
+    { name: 'Аптека № 3', otherNames: expect.arrayContaining(['Подорожник', 'Pharmacy']) },
+  ]);
+});
+
 describe('opening hours', () => {
   const [day, hour] = [1440, 60];
   it.each([

@@ -1,15 +1,16 @@
 import { EntityKind } from '../../src/nav/search/format';
+import { kindNames } from '../../src/nav/search/placeKinds';
 import { type Box, type Extract, inBox } from '../osm/extract';
 import type { Settlement, Settlements } from '../places/settlements';
 import { addHouses } from './addHouses';
-import { findFeatures, otherNames } from './features';
+import { findFeatures, isClosed, otherNamesOf } from './features';
 import { findStops } from './findStops';
 import { type Place, Places } from './places';
 import { type Street, Streets } from './streets';
 import type { SearchContent, SearchEntry } from './writeSearch';
 
-/** Tags whose bearers are searched by name, the most telling first. */
-const NAMED_THINGS = 'amenity shop tourism railway aeroway leisure office historic natural'.split(' ');
+/** Tags whose bearers are searched, the most telling first. */
+const THINGS = 'amenity shop tourism railway aeroway leisure office historic natural bunker_type'.split(' ');
 
 /** Streets of this length or longer rank alike. */
 const LONG_STREET_M = 5000;
@@ -41,22 +42,24 @@ export function buildSearch(
     else childrenOf.set(settlement, [entry]);
   };
   for (const street of streets.list) add(street.settlement, streetEntry(street));
-  const addThing = (kind: EntityKind, key: string, place: Place) => {
-    const { tags, position } = place;
-    add(settlements.nearestTo(position), {
-      ...namesOf(tags),
-      kind,
-      tag: `${key}=${tags[key]}`,
-      lon: position[0],
-      lat: position[1],
-      rank: 0,
-      houses: places.housesOf(place),
-    });
+  const addThing = (
+    place: Place,
+    rest: Pick<SearchEntry, 'kind' | 'tag' | 'name' | 'nameEn' | 'otherNames'>,
+  ) => {
+    const { position } = place;
+    const [lon, lat] = position;
+    add(settlements.nearestTo(position), { ...rest, lon, lat, rank: 0, houses: places.housesOf(place) });
   };
-  for (const place of places.list) addThing(EntityKind.place, 'place', place);
-  for (const feature of findFeatures(extract, box, ['name'])) {
-    const key = NAMED_THINGS.find(key => key in feature.tags);
-    if (key && !feature.tags.place) addThing(EntityKind.poi, key, feature);
+  for (const place of places.list) {
+    const { tags } = place;
+    addThing(place, { ...namesOf(tags), kind: EntityKind.place, tag: `place=${tags.place}` });
+  }
+  for (const feature of findFeatures(extract, box, THINGS)) {
+    const { tags } = feature;
+    const key = THINGS.find(key => key in tags)!;
+    const tag = `${key}=${tags[key]}`;
+    const names = tags.place ? null : thingNames(tags, tag);
+    if (names) addThing(feature, { ...names, kind: EntityKind.poi, tag });
   }
 
   const listed = settlements.list
@@ -106,6 +109,17 @@ function streetEntry({ tags, points, lengthM, houses }: Street): SearchEntry {
   };
 }
 
+/** Null for a nameless thing, unless drivers look for any of its kind: it is called "Банкомат ПриватБанк" then. */
+function thingNames(tags: Record<string, string>, tag: string): ReturnType<typeof namesOf> | null {
+  const kinds = kindNames(tag);
+  const otherNames = [...otherNamesOf(tags), ...kinds];
+  if (tags.name) return { ...namesOf(tags), otherNames };
+  if (kinds.length === 0 || isClosed(tags)) return null;
+  const owner = tags.brand ?? tags.operator;
+  const [name, nameEn] = kinds.map(kind => (owner ? `${kind} ${owner}` : kind));
+  return { name, nameEn, otherNames };
+}
+
 function namesOf(tags: Record<string, string>): Pick<SearchEntry, 'name' | 'nameEn' | 'otherNames'> {
-  return { name: tags.name, nameEn: tags['name:en'] ?? tags.int_name, otherNames: otherNames(tags) };
+  return { name: tags.name, nameEn: tags['name:en'] ?? tags.int_name, otherNames: otherNamesOf(tags) };
 }

@@ -40,10 +40,14 @@ export function* findFeatures(
   }
 }
 
-const OTHER_NAMES =
-  'name:uk name:ru old_name old_name:uk old_name:ru alt_name short_name official_name'.split(' ');
+const OTHER_NAMES = /^(?:name:(?:uk|ru|\d.*)|(?:old|alt|loc|short|official)_name(?::(?:uk|ru|\d.*))?|brand)$/;
 
 /** The names besides the local and the English one: former names are typed for years, and so are Russian ones. */
-export function otherNames(tags: Record<string, string>): string[] {
-  return OTHER_NAMES.flatMap(key => tags[key] ?? []);
+export function otherNamesOf(tags: Record<string, string>): string[] {
+  return Object.keys(tags).flatMap(key => (OTHER_NAMES.test(key) ? tags[key] : []));
+}
+
+/** Whether visitors are kept out. */
+export function isClosed({ access }: Record<string, string>): boolean {
+  return ['private', 'no', 'permit'].includes(access);
 }

@@ -1,7 +1,7 @@
 import OpeningHours from 'opening_hours';
 import { type PlaceCategory, PlaceFlag, WEEK_MIN } from '../../src/nav/search/format';
 import type { Box, Extract } from '../osm/extract';
-import { findFeatures } from './features';
+import { findFeatures, isClosed } from './features';
 import type { StopPlace } from './writeSearch';
 
 type Tags = Record<string, string>;
@@ -30,7 +30,7 @@ export function findStops(extract: Extract, box: Box): StopPlace[] {
   const stops: StopPlace[] = [];
   for (const { tags, position } of findFeatures(extract, box, ['amenity'])) {
     const category = CATEGORIES[tags.amenity];
-    if (!category || ['private', 'no', 'permit'].includes(tags.access)) continue;
+    if (!category || isClosed(tags)) continue;
     const hours = tags.opening_hours ? weekOf(tags.opening_hours) : null;
     stops.push({
       category,

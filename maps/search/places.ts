@@ -1,7 +1,7 @@
 import { fold } from '../../src/nav/search/fold';
 import { type Box, distanceM, type Extract, type Position } from '../osm/extract';
 import { SETTLEMENT_KINDS, type SettlementKind, type Settlements } from '../places/settlements';
-import { findFeatures, otherNames } from './features';
+import { findFeatures, otherNamesOf } from './features';
 import type { House } from './writeSearch';
 
 /** A settlement, or a named place in or outside of one, such as a suburb. */
@@ -50,7 +50,7 @@ export class Places {
   }
 
   private index(place: Place): void {
-    for (const key of new Set([place.tags.name, ...otherNames(place.tags)].map(nameKey))) {
+    for (const key of new Set([place.tags.name, ...otherNamesOf(place.tags)].map(nameKey))) {
       this.byName.set(key, [...(this.byName.get(key) ?? []), place]);
     }
   }

@@ -2,7 +2,7 @@ import { ROAD_CLASS_NAMES } from '../../src/nav/mapmatch/graph/format';
 import { fold, STOPWORDS } from '../../src/nav/search/fold';
 import { type Box, distanceM, type Extract, inBox, type Position } from '../osm/extract';
 import type { Settlement, Settlements } from '../places/settlements';
-import { otherNames } from './features';
+import { otherNamesOf } from './features';
 import type { House } from './writeSearch';
 
 export interface Street {
@@ -57,7 +57,7 @@ export class Streets {
   }
 
   private index(street: Street): void {
-    const names = [street.tags.name, ...otherNames(street.tags)];
+    const names = [street.tags.name, ...otherNamesOf(street.tags)];
     const keys = names.flatMap(name => [
       nameKey(street.settlement, fold(name)),
       nameKey(street.settlement, withoutKind(name), '~'),
@@ -86,7 +86,9 @@ function joinWays({ ways }: Extract, box: Box, settlements: Settlements): Street
 }
 
 function join(a: Street, b: Street): Street {
-  return { ...a, points: [...a.points, ...b.points], lengthM: a.lengthM + b.lengthM };
+  // Some names may stand on one of the ways only.
+  const tags = { ...b.tags, ...a.tags };
+  return { ...a, tags, points: [...a.points, ...b.points], lengthM: a.lengthM + b.lengthM };
 }
 
 /** Names a street within its settlement; "Шевченка проспект" and "проспект Шевченка" are the same. */

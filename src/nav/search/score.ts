@@ -2,6 +2,7 @@ import { STOPWORDS } from './fold';
 import { EntityKind, NONE } from './format';
 import type { Match } from './match';
 import type { NearWords } from './nearWords';
+import { asksForKind } from './placeKinds';
 import type { QueryToken } from './query';
 import type { Entity, SearchFile } from './searchFile';
 
@@ -31,19 +32,22 @@ export function coarseScore(entity: Entity, { direct, via, typo, twoTypos }: Mat
 export function score(file: SearchFile, entity: Entity, match: Match, query: ScoredQuery): number {
   const localWords = file.wordsOf(entity.nameAt);
   const words = entity.nameEnAt === NONE ? localWords : [...localWords, ...file.wordsOf(entity.nameEnAt)];
+  const named = query.required.filter((_, k) => match.direct & (1 << k)).map(({ text }) => text);
+  // Who asks for a pharmacy wants the nearest, whether or not its name tells what it is.
+  const isAnswer = entity.kind === EntityKind.poi && asksForKind(file.string(entity.tagAt), named);
   let points = kindScore(entity);
   query.required.forEach((token, k) => {
     const bit = 1 << k;
     if (match.twoTypos & bit) points -= SECOND_TYPO;
     if (match.via & bit) points += match.typo & bit ? 2 : 5;
     else if (match.typo & bit) points += 3;
-    else if (words.includes(token.text)) points += 10;
+    else if (isAnswer || words.includes(token.text)) points += 10;
     else if (token.prefix && words.some(word => word.startsWith(token.text))) points += 7;
     // It is listed under a word that stands in none of its names.
     else points += 6;
   });
   const extra = localWords.filter(word => !STOPWORDS.has(word) && !isCovered(word, query)).length;
-  return points + (extra === 0 ? 6 : -0.5 * extra);
+  return points + (isAnswer || extra === 0 ? 6 : -0.5 * extra);
 }
 
 function isCovered(word: string, { tokens, near }: ScoredQuery): boolean {
