@@ -54,8 +54,10 @@ export const STOPWORDS: ReadonlySet<string> = new Set(
     'vulytsia vul provulok prov prospekt prosp ploshcha pl bulvar bulv shose naberezhna nab uzviz proizd',
     'aleia tupyk maidan mikroraion mkr mkrn kvartal ulytsa ul pereulok per ploshchad',
     'street st avenue ave lane ln square sq boulevard blvd road rd misto selo selyshche smt',
-    // As in "пр-т Шевченка", "бул. Лесі Українки" and "просп. Шевченка, буд. 29".
-    'pr bul bud',
+    // As in "пр-т Шевченка", "пр-кт Шевченка", "бул. Лесі Українки", "str Шевченка" and "просп. Шевченка, буд. 29".
+    'pr kt bul str bud',
+    // As in "вул. ім. Шевченка".
+    'im imeni ymeny',
   ].flatMap(line => line.split(' ')),
 );
 

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { demoSearch } from '../../../maps/demo';
+import { haversineM } from '../geo/geodesy';
 import { memorySource } from '../mapmatch/graph/byteSource';
 import type { SearchResult } from './results';
 import { SearchIndex } from './searchIndex';
@@ -49,7 +50,28 @@ describe('what drivers in Odesa type', () => {
     ['Victory Gardens', 'ТРК "Сади Перемоги"'],
     ['окко', 'ОККО'],
     ['Odessa', 'Одеса'],
+    ['Перем', 'Парк Перемоги'],
+    ['ген.Швигіна', 'Генерала Швигіна вулиця'],
+    ['вул. ім. Швигіна', 'Генерала Швигіна вулиця'],
+    ['пр-кт Гагаріна, 25', 'Гагаріна проспект, 25'],
+    ['Henuezka str 24а', 'Генуезька вулиця, 24а'],
+    ['Генуезька 1/1', 'Генуезька вулиця, 1 к1'],
+    ['Шевченка 12 корпус 2', 'Шевченка проспект, 12/2'],
+    ['Шевченка 12 / 2', 'Шевченка проспект, 12/2'],
+    ['шевченка29а', 'Шевченка проспект, 29а'],
+    ['проспект Шевченка, 29, Одеса, Одеська область, Україна, 65000', 'Шевченка проспект, 29'],
+    ['65009, Одеська обл., м. Одеса, вул. Генуезька, буд. 24а', 'Генуезька вулиця, 24а'],
+    ['Одеса, Київський район', 'Київський район'],
+    ['заправка окко', 'ОККО'],
+    ['ТЦ Сади Перемоги', 'ТРК "Сади Перемоги"'],
   ])('"%s" leads to %s', (text, title) => {
     expect(firstOf(text)).toBe(title);
+  });
+
+  it.each(['аптека', 'заправка', 'petrol station'])('"%s" lists all there are, the nearest first', text => {
+    const found = index.search(text, { near: park });
+    const distances = found.map(place => haversineM(park, place));
+    expect(found.length).toBeGreaterThan(3);
+    expect(distances).toEqual(distances.toSorted((a, b) => a - b));
   });
 });

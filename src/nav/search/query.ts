@@ -2,7 +2,7 @@ import { fold, foldHouse, STOPWORDS } from './fold';
 
 export interface QueryToken {
   text: string;
-  /** May be the beginning of a word still being typed. */
+  /** May be the beginning of a word: still being typed, or cut short as in "ген. Швигіна". */
   prefix: boolean;
   /** Need not match. */
   optional: boolean;
@@ -22,15 +22,24 @@ export interface SplitQuery {
   entrance: string | null;
 }
 
+/** Two letters at least: a single one is an initial. */
+const ABBREVIATION = /\p{L}{2}\.$/u;
+const STUCK_ABBREVIATION = /(\p{L}{2}\.)(?=\p{L})/gu;
+
 export function parseQuery(text: string): ParsedQuery {
-  const words = text.split(/[\s,;]+/).filter(Boolean);
+  const words = text
+    .replace(STUCK_ABBREVIATION, '$1 ')
+    .split(/[\s,;]+/)
+    .filter(Boolean);
   const open = !/[\s,;]$/.test(text);
   const houseAt = words.findLastIndex(word => /^\d/.test(word) && word.length <= 10);
   const houseEnd = houseAt + (hasLoneLetter(words, houseAt) ? 2 : 1);
 
   const tokens = words.flatMap((word, w) =>
     fold(word).map((folded, f, all): QueryToken => {
-      const prefix = open && w === words.length - 1 && f === all.length - 1;
+      const isTyped = open && w === words.length - 1;
+      const isCut = ABBREVIATION.test(word) && !STOPWORDS.has(folded);
+      const prefix = (isTyped || isCut) && f === all.length - 1;
       const isHouse = w >= houseAt && w < houseEnd;
       return { text: folded, prefix, optional: isOptional(folded, prefix), house: isHouse };
     }),
@@ -96,10 +105,32 @@ const BLOCK = new RegExp(
   String.raw`(${START}\d[^\s,;]*)[\s,;]+(?:к|корп|корпус|k|korp|korpus)\.?\s*(?=\d)`,
   'gi',
 );
+const SLASH = /(\d\p{L}?)\s*\/\s*(?=\d)/gu;
 const FLAT = new RegExp(String.raw`(${START}\d.*?)[\s,;]+(?:кв|квартира)\.?\s*\d*(?=$|[\s,;])`, 'i');
 
 /** Writes the numbers of an address as the map data does: "буд. №12, корп. 2, кв. 5" gives "12к2". */
 export function tidyNumbers(text: string): string {
-  // The blank in place of the flat ends the house number: it is no longer being typed.
-  return text.replace(HOUSE_WORD, '$1').replace(BLOCK, '$1к').replace(FLAT, '$1 ');
+  return (
+    text
+      .replace(HOUSE_WORD, '$1')
+      .replace(BLOCK, '$1к')
+      .replace(SLASH, '$1/')
+      // The blank in place of the flat ends the house number: it is no longer being typed.
+      .replace(FLAT, '$1 ')
+  );
+}
+
+const DISTRICT = String.raw`[^\s,;]+\s+(?:область|обл\.?|район|р-н|oblast|region|raion|district)`;
+const NEEDLESS = new RegExp(
+  String.raw`${START}(?:${DISTRICT}|україна|украина|ukraine|\d{5}|город|гор\.)(?=$|[\s,;])`,
+  'gi',
+);
+const STUCK_NUMBER = /(\p{L}{3})(?=\d)/gu;
+
+/**
+ * Another reading of a text that leads nowhere: without what the search file doesn't tell of a settlement, which is
+ * its country, region, district and postcode, and with "Шевченка29" in two words.
+ */
+export function reread(text: string): string {
+  return text.replace(NEEDLESS, ' ').replace(STUCK_NUMBER, '$1 ');
 }

@@ -4,7 +4,7 @@ import type { Entrances } from './entrances';
 import { foldHouse } from './fold';
 import { degreesOf, EntityKind } from './format';
 import { type Lookup, lookUp, matchAll } from './match';
-import { parseQuery, type QueryToken, splitEntrance, tidyNumbers } from './query';
+import { parseQuery, type QueryToken, reread, splitEntrance, tidyNumbers } from './query';
 import { once } from './remember';
 import { addressResult, distancePenalty, entityResult, type House, type SearchResult } from './results';
 import { coarseScore, score } from './score';
@@ -25,6 +25,8 @@ const MAX_SCORED = 250;
 const MAX_SCORED_WITH_HOUSE = 60;
 const MAX_HOUSES = 5;
 const EXACT_HOUSE_BONUS = 12;
+/** For 12/1 when 12к1 was asked for, or the other way round: towns write the same house either way. */
+const SAME_HOUSE_BONUS = 11;
 const HOUSE_BEGUN_BONUS = 5;
 /** A street whose house was asked for stands behind its houses. */
 const STREET_BEHIND_HOUSES = 4;
@@ -44,6 +46,7 @@ interface Surroundings {
 
 interface FoundHouse extends House {
   folded: string;
+  bonus: number;
 }
 
 /** Finds settlements, streets, places and addresses by what a driver types. */
@@ -57,7 +60,13 @@ export class TextSearch {
   ) {}
 
   /** The best finds first. */
-  search(text: string, { near = null, limit = DEFAULT_LIMIT }: SearchOptions = {}): SearchResult[] {
+  search(text: string, options: SearchOptions = {}): SearchResult[] {
+    const found = this.find(text, options);
+    const other = reread(text);
+    return found.length > 0 || other === text ? found : this.find(other, options);
+  }
+
+  private find(text: string, { near = null, limit = DEFAULT_LIMIT }: SearchOptions): SearchResult[] {
     const { rest, entrance } = splitEntrance(tidyNumbers(text));
     const { tokens: typed, house } = parseQuery(rest);
     const tokens = typed.slice(0, MAX_TOKENS);
@@ -105,9 +114,8 @@ export class TextSearch {
       if (!house) return entityResult(this.file, entity, there);
 
       const addresses = this.housesOf(entity, house).map(found => {
-        const bonus = found.folded === house ? EXACT_HOUSE_BONUS : HOUSE_BEGUN_BONUS;
         // The way to the house counts, which may stand at the other end of a long street.
-        const total = points + bonus - distancePenalty(near, found);
+        const total = points + found.bonus - distancePenalty(near, found);
         return addressResult(this.file, this.entrances, entity, found, total);
       });
       if (entity.kind !== EntityKind.street) return addresses;
@@ -122,26 +130,37 @@ export class TextSearch {
     for (let i = 0; i < owner.naddr; i++) {
       const [houseAt, lat, lon] = records.subarray(i * ADDRESS_NUMBERS, (i + 1) * ADDRESS_NUMBERS);
       const folded = this.file.houseOf(houseAt >>> 0);
-      if (!folded.startsWith(wanted)) continue;
+      const bonus = houseBonus(folded, wanted);
+      if (bonus === 0) continue;
       const found = {
         index: owner.addr + i,
         house: this.file.string(houseAt >>> 0),
         lat: degreesOf(lat),
         lon: degreesOf(lon),
         folded,
+        bonus,
       };
       const same = houses.findIndex(other => other.folded === folded && haversineM(other, found) < REPEAT_M);
       if (same < 0) houses.push(found);
       // A building and its shop may both bear the number: the record with the doors leads to them.
       else if (!this.hasEntrances(houses[same]) && this.hasEntrances(found)) houses[same] = found;
     }
-    const isExact = ({ folded }: FoundHouse) => folded === wanted;
-    return [...houses.filter(isExact), ...houses.filter(house => !isExact(house))].slice(0, MAX_HOUSES);
+    return houses.sort((a, b) => b.bonus - a.bonus).slice(0, MAX_HOUSES);
   }
 
   private hasEntrances({ index }: House): boolean {
     return this.entrances.of(index).length > 0;
   }
+}
+
+function houseBonus(house: string, wanted: string): number {
+  if (house === wanted) return EXACT_HOUSE_BONUS;
+  if (withSlash(house) === withSlash(wanted)) return SAME_HOUSE_BONUS;
+  return house.startsWith(wanted) ? HOUSE_BEGUN_BONUS : 0;
+}
+
+function withSlash(house: string): string {
+  return house.replace(/(\d[a-z]?)k(?=\d)/, '$1/');
 }
 
 function mayHaveHouse({ naddr, kind }: Entity): boolean {
