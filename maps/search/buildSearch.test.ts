@@ -136,6 +136,19 @@ it('offers cities and towns before larger villages', () => {
   expect(content.settlements.map(({ name }) => name)).toEqual(['Місто', 'Мале', 'Велике']);
 });
 
+it("puts a city's short street before a village's long one", () => {
+  const { content } = searchOf('A--V--B                    C-D M', {
+    metres: 300,
+    ways: { AB: street('Садова'), CD: street('Садова') },
+    nodes: {
+      V: { place: 'village', name: 'Вишневе' },
+      M: { place: 'city', name: 'Місто', population: '100000' },
+    },
+  });
+  const [city, village] = content.settlements.map(({ children }) => children[0].rank);
+  expect(city).toBeGreaterThan(village);
+});
+
 it('keeps places to stop with what a driver asks about them', () => {
   const { content } = searchOf('A B C', {
     nodes: {

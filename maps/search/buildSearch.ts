@@ -16,6 +16,11 @@ const THINGS = 'amenity shop tourism railway aeroway leisure office historic nat
 const LONG_STREET_M = 5000;
 /** The share of the scale of importance on which streets differ. */
 const STREET_RANK = 30000 / 65535;
+/**
+ * How much the settlement counts in that, and the length the rest. While the position is unknown, the city's Садова
+ * must come before those of a thousand villages, some of them longer.
+ */
+const SETTLEMENT_SHARE = 0.85;
 /** People of the largest cities, as a power of ten. */
 const CITY_POWER = 6.5;
 const PEOPLE_BY_KIND: Record<Settlement['kind'], number> = {
@@ -76,7 +81,7 @@ export function buildSearch(
       tag: `place=${settlement.kind}`,
       lon: settlement.position[0],
       lat: settlement.position[1],
-      rank: Math.min(1, Math.log10(peopleOf(settlement)) / CITY_POWER),
+      rank: sizeOf(settlement),
       houses: places.housesOf(settlement),
       children: childrenOf.get(settlement) ?? [],
     })),
@@ -96,15 +101,22 @@ function importance(settlement: Settlement): number {
   return peopleOf(settlement) + (isMajor ? 1e9 : 0);
 }
 
-function streetEntry({ tags, points, lengthM, houses }: Street): SearchEntry {
+/** From 0 to 1 for the largest cities. */
+function sizeOf(settlement: Settlement): number {
+  return Math.min(1, Math.log10(peopleOf(settlement)) / CITY_POWER);
+}
+
+function streetEntry({ settlement, tags, points, lengthM, houses }: Street): SearchEntry {
   const [lon, lat] = points[points.length >> 1];
+  const size = settlement ? sizeOf(settlement) : 0;
+  const length = Math.min(1, lengthM / LONG_STREET_M);
   return {
     ...namesOf(tags),
     kind: EntityKind.street,
     tag: `highway=${tags.highway}`,
     lon,
     lat,
-    rank: STREET_RANK * Math.min(1, lengthM / LONG_STREET_M),
+    rank: STREET_RANK * (SETTLEMENT_SHARE * size + (1 - SETTLEMENT_SHARE) * length),
     houses,
   };
 }
