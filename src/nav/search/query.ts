@@ -57,9 +57,13 @@ function hasLoneLetter(words: string[], houseAt: number): boolean {
   return !/[пp]/i.test(letter) && (houseAt + 2 === words.length || !/[мсгву]/i.test(letter));
 }
 
+/** Kinds that are whole names as well: every other village has a Набережна, and some are called Майдан or Селище. */
+const KINDS_AND_NAMES = new Set(['naberezhna', 'maidan', 'selyshche']);
+const KINDS = [...STOPWORDS].filter(word => !KINDS_AND_NAMES.has(word));
+
 function isOptional(word: string, prefix: boolean): boolean {
-  if (STOPWORDS.has(word) || /^[a-z]$/.test(word)) return true;
-  return prefix && [...STOPWORDS].some(stopword => stopword.startsWith(word));
+  if (/^[a-z]$/.test(word)) return true;
+  return KINDS.some(kind => kind === word || (prefix && kind.startsWith(word)));
 }
 
 const START = String.raw`(?:^|[\s,;])`;
@@ -122,14 +126,14 @@ export function tidyNumbers(text: string): string {
 
 const DISTRICT = String.raw`[^\s,;]+\s+(?:область|обл\.?|район|р-н|oblast|region|raion|district)`;
 const NEEDLESS = new RegExp(
-  String.raw`${START}(?:${DISTRICT}|україна|украина|ukraine|\d{5}|город|гор\.)(?=$|[\s,;])`,
+  String.raw`${START}(?:${DISTRICT}|україна|украина|ukraine|\d{5}|город|гор\.|набережна|майдан|селище)(?=$|[\s,;])`,
   'gi',
 );
 const STUCK_NUMBER = /(\p{L}{3})(?=\d)/gu;
 
 /**
- * Another reading of a text that leads nowhere: without what the search file doesn't tell of a settlement, which is
- * its country, region, district and postcode, and with "Шевченка29" in two words.
+ * Another reading of a text that leads nowhere: without what the search file doesn't tell of a street or settlement,
+ * such as its region and postcode, and with "Шевченка29" in two words.
  */
 export function reread(text: string): string {
   return text.replace(NEEDLESS, ' ').replace(STUCK_NUMBER, '$1 ');

@@ -49,6 +49,7 @@ const index = indexOf([
     ]),
     street('8 Березня вулиця', ODESA, [house('8')]),
     street('Мир'),
+    street('вулиця Набережна'),
   ]),
   { ...settlement('village', 'Крижанівка', ODESA, [street('Шевченка вулиця')]), houses: [house('7')] },
 ]);
@@ -74,6 +75,14 @@ it.each([
   ['only kinds of streets', 'вул пр'],
 ])('%s finds nothing', (_, text) => {
   expect(search(text)).toEqual([]);
+});
+
+it.each([
+  ['Набер', 'вулиця Набережна (Одеса)'],
+  ['вул. Набережна, Одеса', 'вулиця Набережна (Одеса)'],
+  ['набережна Мир', 'Мир (Одеса)'],
+])('takes a kind of street for the name where it is one: "%s"', (text, title) => {
+  expect(search(text)).toEqual([title]);
 });
 
 it('takes the name of a settlement for where to look', () => {
