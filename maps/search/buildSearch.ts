@@ -123,7 +123,8 @@ function streetEntry({ settlement, tags, points, lengthM, houses }: Street): Sea
 
 /** Null for a nameless thing, unless drivers look for any of its kind: it is called "Банкомат ПриватБанк" then. */
 function thingNames(tags: Record<string, string>, tag: string): ReturnType<typeof namesOf> | null {
-  const kinds = kindNames(tag);
+  // Stations of the underground bear the tag of railway stations too.
+  const kinds = kindNames(tags.station === 'subway' ? 'station=subway' : tag);
   const otherNames = [...otherNamesOf(tags), ...kinds];
   if (tags.name) return { ...namesOf(tags), otherNames };
   if (kinds.length === 0 || isClosed(tags)) return null;

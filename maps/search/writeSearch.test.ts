@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { fold } from '../../src/nav/search/fold';
 import { parseHeader } from '../../src/nav/search/format';
 import { decodeSearch } from './decodeSearch';
 import { type SearchContent, writeSearch } from './writeSearch';
@@ -93,6 +94,14 @@ describe('a search file', () => {
       shevchenka: ['проспект Шевченка', 'Школа Шевченка'],
       14: ['М-14'],
     });
+  });
+
+  it('lists a name in Latin letters as it is heard too', () => {
+    const wog = { kind: 3, tag: 'amenity=fuel', name: 'WOG', lat: 46.6, lon: 30.9, rank: 0 } as const;
+    const { words } = decodeSearch(
+      writeSearch({ settlements: [], elsewhere: [wog], stops: [] }, '2025-01-01'),
+    );
+    expect(words).toEqual(['вог', 'wog'].map(typed => [fold(typed)[0], ['WOG']]));
   });
 
   it('groups places by cell from south to north, with their hours', () => {

@@ -195,11 +195,15 @@ function numberEntities({ settlements, elsewhere }: SearchContent): NumberedEnti
 /** Letters that people write otherwise in Latin than the official table does, which the search folds by. */
 const EVERYDAY_LATIN: Record<string, string> = { г: 'g', и: 'i', ї: 'yi', й: 'y', х: 'h', ц: 'c', щ: 'sch' };
 
-/** The folded words of a name, and as "gagarina" what is officially "haharina". Kinds of streets need no second one. */
+/**
+ * The folded words of a name, as "gagarina" what is officially "haharina", and as "вог" what is written WOG. Kinds of
+ * streets need no second one.
+ */
 function wordsOf(name: string): string[] {
   const everyday = name.toLowerCase().replace(/[гиїйхцщ]/g, letter => EVERYDAY_LATIN[letter]);
   const words = fold(name);
-  return [...words, ...fold(everyday).filter((_, i) => !STOPWORDS.has(words[i]))];
+  const heard = words.map(word => word.replaceAll('w', 'v').replaceAll('g', 'h'));
+  return [...words, ...heard, ...fold(everyday).filter((_, i) => !STOPWORDS.has(words[i]))];
 }
 
 /** The words of all names in byte order, each with the ids of the entities that bear it. */

@@ -26,6 +26,11 @@ const KIND_NAMES: Record<string, string> = {
   'tourism=motel': 'Мотель, Motel, готель, гостиница, hotel',
   'amenity=police': 'Поліція, Police, полиция',
   'amenity=post_office': 'Пошта, Post office, почта',
+  'railway=station':
+    'Вокзал, Railway station, залізничний вокзал, ЖД вокзал, железнодорожный вокзал, train station',
+  'station=subway': 'Метро, Subway station, станція метро, станция метро',
+  'amenity=bus_station': 'Автовокзал, Bus station, автостанція, автостанция',
+  'aeroway=aerodrome': 'Аеропорт, Airport, аэропорт',
   'amenity=toilets': 'Туалет, Toilets, WC',
   'bunker_type=bomb_shelter': 'Укриття, Bomb shelter, бомбосховище, укрытие, бомбоубежище, shelter',
 };
