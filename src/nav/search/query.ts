@@ -124,17 +124,19 @@ export function tidyNumbers(text: string): string {
   );
 }
 
-const DISTRICT = String.raw`[^\s,;]+\s+(?:область|обл\.?|район|р-н|oblast|region|raion|district)`;
-const NEEDLESS = new RegExp(
-  String.raw`${START}(?:${DISTRICT}|україна|украина|ukraine|\d{5}|город|гор\.|набережна|майдан|селище)(?=$|[\s,;])`,
-  'gi',
-);
+const NEEDLESS = [
+  String.raw`[^\s,;]+\s+(?:область|обл\.?|район|р-н|oblast|region|raion|district)`,
+  String.raw`україна|украина|ukraine|\d{5}`,
+  String.raw`город|гор\.|набережна|майдан|селище`,
+  String.raw`найближч[^\s,;]*|ближайш[^\s,;]*|nearest`,
+];
+const NEEDLESS_WORDS = new RegExp(String.raw`${START}(?:${NEEDLESS.join('|')})(?=$|[\s,;])`, 'gi');
 const STUCK_NUMBER = /(\p{L}{3})(?=\d)/gu;
 
 /**
- * Another reading of a text that leads nowhere: without what the search file doesn't tell of a street or settlement,
- * such as its region and postcode, and with "Шевченка29" in two words.
+ * Another reading of a text that leads nowhere: without words that say nothing to the search file, such as the region
+ * and the postcode, and with "Шевченка29" in two words.
  */
 export function reread(text: string): string {
-  return text.replace(NEEDLESS, ' ').replace(STUCK_NUMBER, '$1 ');
+  return text.replace(NEEDLESS_WORDS, ' ').replace(STUCK_NUMBER, '$1 ');
 }
