@@ -59,7 +59,8 @@ function hasLoneLetter(words: string[], houseAt: number): boolean {
 
 /** Kinds that are whole names as well: every other village has a Набережна, and some are called Майдан or Селище. */
 const KINDS_AND_NAMES = new Set(['naberezhna', 'maidan', 'selyshche']);
-const KINDS = [...STOPWORDS].filter(word => !KINDS_AND_NAMES.has(word));
+/** Words that only tell the kind of a street or settlement. */
+export const KINDS: readonly string[] = [...STOPWORDS].filter(word => !KINDS_AND_NAMES.has(word));
 
 function isOptional(word: string, prefix: boolean): boolean {
   if (/^[a-z]$/.test(word)) return true;

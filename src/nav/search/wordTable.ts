@@ -1,4 +1,4 @@
-import { STOPWORDS } from './fold';
+import { KINDS } from './query';
 import type { SearchFile } from './searchFile';
 import type { Range } from './settlements';
 
@@ -13,7 +13,7 @@ export class WordTable {
   /** Where each word begins in `letters`, and where the last one ends. */
   readonly offsets: Uint32Array;
   readonly letters: Uint8Array;
-  /** The words for kinds of streets and settlements, in order. */
+  /** The words that only tell the kind of a street or settlement, in order. */
   readonly kinds: number[];
   private readonly postingStarts: Uint32Array;
 
@@ -22,7 +22,7 @@ export class WordTable {
     this.offsets = file.numbers(tokenOffsetsAt, tokens + 1);
     this.letters = file.read(tokenBlobAt, this.offsets[tokens]);
     this.postingStarts = file.numbers(postingStartsAt, tokens + 1);
-    this.kinds = [...STOPWORDS].flatMap(word => {
+    this.kinds = KINDS.flatMap(word => {
       const { from, to } = this.exactly(word);
       return from < to ? from : [];
     });
