@@ -77,6 +77,11 @@ export function buttonIn(page: Page, name: string | RegExp): Locator {
   return page.getByRole('button', { name }).filter(SEEN).first();
 }
 
+/** Waits by the page's own clock: a busy page hears of a finger late, and its timers run as late. */
+export function rest(page: Page, ms: number): Promise<unknown> {
+  return page.evaluate(ms => new Promise(done => setTimeout(done, ms)), ms);
+}
+
 /** Answers the app's first questions as somebody in a hurry does. */
 export async function passSetUp(page: Page, texts: StringTable = en): Promise<void> {
   for (const key of ['obWelcomeCta', 'continue', 'skipForNow', 'obDone'] as const) {

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, it } from 'vitest';
+import { rest } from './browser';
 import { testPage } from './testPage';
 
 const app = testPage('controls');
@@ -97,7 +98,7 @@ it('tells of every release of a level once, also where the thumb lay before', as
       if (step === 0) await page.mouse.down();
     }
     await page.mouse.up();
-    await page.waitForTimeout(200);
+    await rest(page, 200);
     return releases();
   };
   expect(await drag(5, 8, 5)).toEqual([['release', 5]]);

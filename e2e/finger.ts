@@ -1,4 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
+import { rest } from './browser';
 
 /** In the window. */
 interface Point {
@@ -28,7 +29,7 @@ export async function fingerOn(page: Page) {
     },
     async hold(at: Point, ms = 600) {
       await send('touchStart', at);
-      await page.waitForTimeout(ms);
+      await rest(page, ms);
       await lift();
     },
     /** Stays on the glass until it is lifted. */

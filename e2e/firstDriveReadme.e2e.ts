@@ -5,7 +5,6 @@ import { buttonIn, openApp, passSetUp, type RunningApp, SEEN } from './browser';
 
 /** Far from the streets that lie in the project, like most who try them. */
 const KYIV = { latitude: 50.45, longitude: 30.52, accuracy: 30 };
-const GLIDE_MS = 800;
 
 let app: RunningApp;
 let page: Page;
@@ -32,15 +31,22 @@ async function find(name: string): Promise<void> {
   await press(name);
 }
 
+interface MapLibre {
+  getCenter(): { lat: number };
+  isMoving(): boolean;
+}
+
 it('leads a newcomer to a drive without a car, as the README says', async () => {
   await passSetUp(page);
   await page.waitForSelector('.maplibregl-map');
   await press('Route');
   await find('Topolevy Lane');
   await press("I'm here");
-  await buttonIn(page, /^Here/).waitFor();
   // The map glides there from Kyiv, and "Here" means what is under the pin.
-  await page.evaluate(ms => new Promise(done => setTimeout(() => requestAnimationFrame(done), ms)), GLIDE_MS);
+  await page.waitForFunction(() => {
+    const { map } = document.querySelector('.maplibregl-map') as unknown as { map: MapLibre };
+    return map.getCenter().lat < 47 && !map.isMoving();
+  });
   await press('Here');
   await page.getByText('Which way does it face?').waitFor();
   await page.mouse.click(640, 200);

@@ -10,8 +10,10 @@ const app = testPage('homeCards', { folders: { '/maps/': 'build/maps' } });
 
 const showScene = async (page: Page, scene: string) => {
   await page.evaluate(name => cardsPage.show(name), scene);
-  // What was shown before leaves in this time.
-  await page.waitForTimeout(400);
+  // What was shown before leaves, and cards move to their places.
+  await page.waitForFunction(() =>
+    document.getAnimations().every(({ effect }) => effect?.getComputedTiming().endTime === Infinity),
+  );
 };
 
 it('fits every card into the smallest phone with large text', async () => {
@@ -31,8 +33,6 @@ it('fits every card into the smallest phone with large text', async () => {
     await showScene(page, scene);
     const found = await page.locator('#root *:not(.maplibregl-map, .maplibregl-map *)').evaluateAll(parts =>
       parts.flatMap(part => {
-        // On a busy machine a card takes longer to leave.
-        if (part.closest('[style*="REA-EXITING"]')) return [];
         const { left, right, top, bottom, width } = part.getBoundingClientRect();
         const isBeside = width > 0 && (left < 0 || right > innerWidth || top < 0 || bottom > innerHeight);
         const isCut = part.getAttribute('dir') === 'auto' && part.scrollWidth > part.clientWidth + 1;

@@ -1,5 +1,6 @@
 // The cards of the home screen over a map, scene by scene, as the tests tell it.
 import { type ReactNode, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { StyleSheet, View } from 'react-native';
 import { Appear } from '../src/components/guide/Appear';
 import { PlacingPin } from '../src/components/guide/PlacingPin';
@@ -188,7 +189,7 @@ function HomeCards() {
   const [name, setName] = useState('idle');
   const scenes = scenesOf(t, palette);
   cardsPage.scenes = Object.keys(scenes);
-  cardsPage.show = setName;
+  cardsPage.show = scene => flushSync(() => setName(scene));
   const { position = GOOD, speed = SLOW, expanded = false, top, middle, bottom } = scenes[name];
   return (
     <BlurScope>

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll } from 'vitest';
 import { serve } from '../scripts/serve.mjs';
 import { type TextKey, uk } from '../src/i18n/strings';
-import { type AppBrowser, launch, PHONE, passSetUp, temporaryFolder } from './browser';
+import { type AppBrowser, launch, PHONE, passSetUp, rest, temporaryFolder } from './browser';
 import { installPhone, type PhoneView } from './emulatedPhone';
 
 /** On a road with a speed camera 400 m ahead. */
@@ -80,8 +80,7 @@ export class HomeScreen {
   async hold(x: number, y: number): Promise<void> {
     await this.page.mouse.move(x, y);
     await this.page.mouse.down();
-    // By the page's own time: a busy one hears of the finger late.
-    await this.page.evaluate(() => new Promise(done => setTimeout(done, 700)));
+    await rest(this.page, 700);
     await this.page.mouse.up();
   }
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { LatLon } from '../src/nav/geo/frame';
-import { PHONE } from './browser';
+import { PHONE, rest } from './browser';
 import { testPage } from './testPage';
 
 /** Without a graphics card a busy machine draws a frame in a second. */
@@ -87,7 +87,7 @@ it('names the street that a finger rests on', async () => {
   const press = async () => {
     await page.mouse.move(196, 426);
     await page.mouse.down();
-    await page.waitForTimeout(700);
+    await rest(page, 700);
     await page.mouse.up();
     return page.evaluate(() => surfacePage.picks.at(-1));
   };

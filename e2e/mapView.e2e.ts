@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { rest } from './browser';
 import { testPage } from './testPage';
 
 /** Without a graphics card a busy machine draws a frame in a second. */
@@ -68,7 +69,7 @@ it('offers a press to the features under it before the map, and tells long ones 
   await page.mouse.down();
   const long = await told('longPress');
   await page.mouse.up();
-  await page.waitForTimeout(100);
+  await rest(page, 100);
   expect([...long, ...(await page.evaluate(() => stage.events))].map(([name]) => name)).toEqual([
     'longPress',
   ]);
@@ -95,7 +96,7 @@ it('follows the puck at its place in the view until the user moves the map', asy
   expect(names).toEqual(['press', 'trackingEnded']);
   const moved = await atAnchor();
   await page.evaluate(() => stage.map.feedUserLocation(5, 5, 90, 10, 5, 100, 0, Number.NaN));
-  await page.waitForTimeout(200);
+  await rest(page, 200);
   expect((await atAnchor()).lat).toBeCloseTo(moved.lat, 2);
 });
 

@@ -150,23 +150,21 @@ it('shows how far it has loaded, and calls only a silent line cut', async () => 
   const line = new PassThrough();
   const host = await serveBare({ ...files, '/page.js': line });
   const page = await browser.open(host.url, {
-    before: page =>
-      page.addInitScript(() => {
-        const later = setTimeout;
-        Object.assign(window, { setTimeout: (call: () => void, ms: number) => later(call, ms / 15) });
-      }),
+    before: page => page.clock.install(),
   });
   const progress = page.getByRole('progressbar', { name: 'Vurov' });
   const notice = page.getByText('Vurov has not loaded yet');
-  const values: number[] = [];
+  const loaded = () => progress.evaluate((bar: HTMLProgressElement) => bar.value);
+  let before = 0;
   for (let part = 0; part < 8; part++) {
     line.write(script.subarray((part * script.length) / 10, ((part + 1) * script.length) / 10));
-    await page.waitForTimeout(150);
-    values.push(await progress.evaluate((bar: HTMLProgressElement) => bar.value));
+    await expect.poll(loaded).toBeGreaterThan(before);
+    await page.clock.runFor(10_000);
     expect(await notice.isVisible()).toBe(false);
+    before = await loaded();
   }
-  expect(values).toEqual([...new Set(values)].sort());
-  expect(values.at(-1)).toBeGreaterThan(0.5);
+  expect(before).toBeGreaterThan(0.5);
+  await page.clock.runFor(10_000);
   await notice.waitFor();
   host.close();
 });
