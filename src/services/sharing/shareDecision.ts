@@ -1,3 +1,4 @@
+import { compassAngle } from '../../nav/geo/angle';
 import type { SharedFix } from '../../platform/modules/positionShare';
 import type { ShownPosition } from '../position/shownPosition';
 
@@ -28,7 +29,7 @@ export function shareDecision(
   const isReversing = speedMps !== undefined && speedMps < 0;
   if (isKnown(speedMps)) fix.speedMps = Math.abs(speedMps);
   if (isKnown(headingRad)) {
-    fix.courseRad = turned(headingRad + (isReversing ? Math.PI : 0));
+    fix.courseRad = compassAngle(headingRad + (isReversing ? Math.PI : 0));
     if (isKnown(headingSigmaRad)) fix.courseAccRad = headingSigmaRad;
   }
   return { fix };
@@ -36,10 +37,4 @@ export function shareDecision(
 
 function isKnown(value: number | undefined): value is number {
   return Number.isFinite(value);
-}
-
-/** Into 0 to 2π. */
-function turned(angleRad: number): number {
-  const turn = 2 * Math.PI;
-  return ((angleRad % turn) + turn) % turn;
 }
