@@ -1,4 +1,5 @@
 import type { House, SearchContent, SearchEntry, SettlementEntry } from '../maps/search/writeSearch';
+import { DEGREE_M } from '../src/nav/geo/frame';
 import type { Rng } from '../src/nav/mapmatch/particles/rng';
 import { translit } from '../src/nav/search/fold';
 import { EntityKind } from '../src/nav/search/format';
@@ -8,7 +9,6 @@ const STREETS = 300_000;
 const HOUSES = 2_000_000;
 const SETTLEMENT_NAMES = 15_000;
 const STREET_NAMES = 20_000;
-const DEGREE_M = 111_195;
 
 const SYLLABLES =
   'ба бере бу ва вер ви га гай гор да до дуб жу за зе ка кали ко кру ку ла лева ли лу ма марти ми мо на нови о оле па пере по ра ро руд са сере сло со ста степ та те тро ха хво цвіт че чор ша шев ще ю я'.split(

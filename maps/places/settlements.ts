@@ -1,3 +1,4 @@
+import { DEGREE_M } from '../../src/nav/geo/frame';
 import { type Area, inArea, middleOf, relationArea, wayArea } from '../osm/areas';
 import { distanceM, type Extract, type Position } from '../osm/extract';
 
@@ -25,7 +26,7 @@ export class Settlements {
     this.list = findSettlements(extract);
     for (const settlement of this.list) {
       const [lon, lat] = settlement.position;
-      const dLat = (OUTSKIRTS * settlement.reachM) / METRES_PER_DEGREE;
+      const dLat = (OUTSKIRTS * settlement.reachM) / DEGREE_M;
       const dLon = dLat / Math.cos((lat * Math.PI) / 180);
       for (let row = cell(lat - dLat); row <= cell(lat + dLat); row++) {
         for (let column = cell(lon - dLon); column <= cell(lon + dLon); column++) {
@@ -74,7 +75,6 @@ export class Settlements {
   }
 }
 
-const METRES_PER_DEGREE = 111195;
 /** Houses up to this many times a settlement's reach from its centre still belong to it. */
 const OUTSKIRTS = 2;
 const CELL_DEG = 0.05;

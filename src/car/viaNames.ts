@@ -1,5 +1,5 @@
 import { RAD_PER_DEG } from '../nav/geo/angle';
-import type { LatLon } from '../nav/geo/frame';
+import { DEGREE_M, type LatLon } from '../nav/geo/frame';
 
 /** Metres between the places looked at along a route. */
 export const VIA_STEP_M = 75;
@@ -8,7 +8,6 @@ export const VIA_APART_M = 40;
 /** Each name is a search for the nearest house. */
 export const VIA_ASKED = 12;
 
-const METRES_PER_DEGREE = 111_195;
 /** How far around itself a sample is entered: enough also where a degree of longitude is shorter than at the first one. */
 const REACH_M = 1.5 * VIA_APART_M;
 /** So wide that each sample lies in four cells at most. */
@@ -41,7 +40,7 @@ export function alongEvery(line: Line, stepM: number): LatLon[] {
     const [a, b] = [line[i - 1], line[i]];
     const dLat = b.lat - a.lat;
     const dLon = b.lon - a.lon;
-    const lengthM = Math.hypot(dLon * lonScale, dLat) * METRES_PER_DEGREE;
+    const lengthM = Math.hypot(dLon * lonScale, dLat) * DEGREE_M;
     let atM = stepM - sincePointM;
     for (; atM <= lengthM; atM += stepM) {
       const share = atM / lengthM;
@@ -97,11 +96,11 @@ class SampleGrid {
   }
 
   private east(lon: number): number {
-    return (lon - this.origin.lon) * this.lonScale * METRES_PER_DEGREE;
+    return (lon - this.origin.lon) * this.lonScale * DEGREE_M;
   }
 
   private north(lat: number): number {
-    return (lat - this.origin.lat) * METRES_PER_DEGREE;
+    return (lat - this.origin.lat) * DEGREE_M;
   }
 
   private cell(column: number, row: number): number {

@@ -1,4 +1,4 @@
-import type { LatLon } from '../../nav/geo/frame';
+import { DEGREE_M, type LatLon } from '../../nav/geo/frame';
 import { distanceToLine, inRing } from '../../nav/geo/lines';
 import type { CatalogRegion, MapCatalog } from '../../services/offline-map/catalog';
 import {
@@ -12,8 +12,6 @@ import type { ShownPosition } from '../../services/position/shownPosition';
 export const OUTSIDE_MARGIN_M = 1000;
 /** Rougher positions may lie in any region. */
 export const REGION_CHECK_MAX_ACCURACY_M = 5000;
-
-const M_PER_DEGREE = 111_195;
 
 type Shape = Pick<CatalogRegion, 'bounds' | 'outline'>;
 
@@ -41,12 +39,12 @@ export function regionCheckPoint({ trust, accuracyM, lat, lon }: ShownPosition):
 export function regionContains({ bounds, outline }: Shape, at: LatLon, marginM = 0): boolean {
   const [west, south, east, north] = bounds;
   const { lat, lon } = at;
-  const byLat = marginM / M_PER_DEGREE;
+  const byLat = marginM / DEGREE_M;
   const byLon = byLat / Math.cos((lat * Math.PI) / 180);
   if (lon < west - byLon || lon > east + byLon || lat < south - byLat || lat > north + byLat) return false;
   // Without a shape, the box is all that is known. Each ring is an area of its own: none cuts a hole.
   if (!outline?.length || outline.some(ring => inRing([lon, lat], ring))) return true;
-  return marginM > 0 && outline.some(ring => distanceToLine(ring, at) * M_PER_DEGREE < marginM);
+  return marginM > 0 && outline.some(ring => distanceToLine(ring, at) * DEGREE_M < marginM);
 }
 
 /** Of the regions that hold the point, the smallest has most to say about it. */
