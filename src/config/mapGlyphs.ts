@@ -1,3 +1,5 @@
+import { rad } from '../nav/geo/angle';
+
 /**
  * Measures of what the app draws on the map, shared by the map's layers, the puck and the lessons' drawings so
  * that all of them look alike. Lengths are points and angles radians, except where the name says otherwise.
@@ -10,12 +12,12 @@ export const PUCK_OUTER = PUCK.r + PUCK.ring + PUCK.edge;
 export const PUCK_HALO = { light: { r: 13, opacity: 0 }, dark: { r: 23, opacity: 0.45 } };
 
 /** The heading cone and its outline: a dark edge and, inside it, a light ring (0: none). */
-export const CONE = { r: 34, halfAngleRad: radians(28) };
+export const CONE = { r: 34, halfAngleRad: rad(28) };
 export const CONE_OUTLINE = { light: { edge: 1.5, ring: 0 }, dark: { edge: 3, ring: 1.5 } };
 export const CONE_FILL_OPACITY = 0.32;
 
 /** The wedge at a position placed by hand: its radius in metres on the map and in points in drawings. */
-export const PLACED_ARROW = { m: 28, points: 74, halfAngleRad: radians(14), fillOpacity: 0.55 };
+export const PLACED_ARROW = { m: 28, points: 74, halfAngleRad: rad(14), fillOpacity: 0.55 };
 
 export const PIN_DOT = { r: 7, ring: 3, halo: 16 };
 export const DESTINATION_DOT = { r: 8, ring: 3 };
@@ -49,7 +51,3 @@ export const MAP_CAR = {
   minSize: 1,
   minLengthM: 5,
 };
-
-function radians(degrees: number): number {
-  return (degrees * Math.PI) / 180;
-}

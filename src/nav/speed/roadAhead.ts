@@ -1,3 +1,4 @@
+import { rad } from '../geo/angle';
 import { EdgeFlag } from '../mapmatch/graph/format';
 import type { RoadExit } from '../mapmatch/graph/records';
 import type { TiledRoadGraph } from '../mapmatch/graph/roadGraph';
@@ -53,7 +54,7 @@ const MOST_PIECES = 64;
 /** A turn up to this is no turn for a driver who goes straight on. */
 export const STRAIGHT_RAD = Math.PI / 4;
 /** A road may bend so much at a junction and still be the same road, if the map says so. */
-const SAME_WAY_RAD = (100 * Math.PI) / 180;
+const SAME_WAY_RAD = rad(100);
 
 /** Every stretch of road that the car may reach within `maxM` if it turns off nowhere, nearest first. */
 export function roadAhead(

@@ -1,4 +1,4 @@
-import { angleBetween } from '../geo/angle';
+import { angleBetween, rad } from '../geo/angle';
 import type { LatLon } from '../geo/frame';
 import { exp } from '../geo/portableMath';
 import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/format';
@@ -33,7 +33,7 @@ const LEAST_SPREAD_M = 10;
 /** From this speed on the heading tells which road and which way, … */
 const HEADING_FROM_MPS = 3;
 /** … within this angle. */
-const HEADING_WITHIN_RAD = (35 * Math.PI) / 180;
+const HEADING_WITHIN_RAD = rad(35);
 /** Nobody drives through a yard at 40 km/h. */
 const NO_YARDS_FROM_MPS = 11;
 

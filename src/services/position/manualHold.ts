@@ -1,10 +1,11 @@
+import { rad } from '../../nav/geo/angle';
 import { haversineM } from '../../nav/geo/geodesy';
 import type { NavFix } from '../../nav/mapmatch/inputs';
 import type { CalibrationStore, ManualPosition } from './calibrationStore';
 
 /** How exactly a driver puts the car on the map. */
 export const USER_POSITION_SIGMA_M = 10;
-export const USER_HEADING_SIGMA_RAD = (15 * Math.PI) / 180;
+export const USER_HEADING_SIGMA_RAD = rad(15);
 
 /** The driver may have driven on without the car's data: after this long they are asked. */
 export const MANUAL_ASK_AFTER_MS = 900_000;

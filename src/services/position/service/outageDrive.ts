@@ -1,3 +1,4 @@
+import { rad } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import { flush } from './feeding';
 import { poseText } from './placing';
@@ -5,7 +6,7 @@ import { publish, republish } from './shownDot';
 import type { PositionState } from './state';
 
 /** An emulated car's place is known exactly. */
-const EMULATED_SIGMAS = { posSigmaM: 3, headingSigmaRad: (3 * Math.PI) / 180 };
+const EMULATED_SIGMAS = { posSigmaM: 3, headingSigmaRad: rad(3) };
 
 /** A developer withholds the satellites from the navigator, or gives them back. */
 export function setSimulatedOutage(s: PositionState, on: boolean): void {

@@ -1,3 +1,4 @@
+import { rad } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
@@ -15,7 +16,7 @@ const STILL_S = 20;
 const STILL_AT_END_S = 2;
 /** Driven so far, the car is not where the driver put it. */
 const RELEASE_M = 30;
-const PARKED_HEADING_SIGMA_RAD = (10 * Math.PI) / 180;
+const PARKED_HEADING_SIGMA_RAD = rad(10);
 
 export function setPhoneOnly(s: PositionState, on: boolean): void {
   s.phone.on = on;

@@ -1,3 +1,4 @@
+import { rad } from '../../../../nav/geo/angle';
 import { cos, log, sin } from '../../../../nav/geo/portableMath';
 import type { RoadExit } from '../../../../nav/mapmatch/graph/records';
 import { wrap } from '../../../../nav/mapmatch/particles/angles';
@@ -103,7 +104,7 @@ export function waysOn(graph: TrackerContext['graph'], edge: number, dir: number
 
 /** How far ahead to look for whether the road bends. */
 const CURVE_M = 15;
-const STRAIGHT_RAD_PER_M = (0.2 * Math.PI) / 180;
+const STRAIGHT_RAD_PER_M = rad(0.2);
 
 /** Compares the road's heading with the gyro's now and then; off the roads, looks for a road to join. */
 export function checkHeading(context: TrackerContext, h: Hypothesis, joined: Hypothesis[]): void {
