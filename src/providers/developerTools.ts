@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { STORE_BUILD } from '../services/offline-map/buildSettings';
+import { STORE_BUILD } from '../services/settings/buildSettings';
 import { isDeveloperUnlocked, subscribeDeveloperUnlocked } from '../services/settings/preferences';
 
 const isOpen = () => !STORE_BUILD || isDeveloperUnlocked();

@@ -7,7 +7,7 @@ import { type AlertButton, showAlert } from '../../platform/dialogs';
 import { reports } from '../../platform/reports';
 import { openLink, useScreens } from '../../platform/screens';
 import { updates } from '../../platform/updates';
-import { APP_STORE_URL } from '../../services/offline-map/buildSettings';
+import { APP_STORE_URL } from '../../services/settings/buildSettings';
 import { openAltStore } from '../../services/updates/appBuild';
 import {
   downloadMapUpdate,

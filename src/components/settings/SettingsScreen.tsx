@@ -4,8 +4,8 @@ import { MAP_CREDIT } from '../../config/mapFinish';
 import { saveMapPreferences, useMapPreferences } from '../../config/mapPreferences';
 import { useT } from '../../i18n/provider';
 import { useDevSettings, useRuntime } from '../../providers/runtime';
-import { privacyPolicyUrl, STORE_BUILD, SUPPORT_EMAIL } from '../../services/offline-map/buildSettings';
 import { installId } from '../../services/reports/deviceTags';
+import { privacyPolicyUrl, STORE_BUILD, SUPPORT_EMAIL } from '../../services/settings/buildSettings';
 import {
   isDeveloperUnlocked,
   loadAppearance,

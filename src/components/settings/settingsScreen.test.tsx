@@ -19,7 +19,7 @@ import { loadVoiceVolume } from '../../services/voice/voiceSettings';
 import { SettingsScreen } from './SettingsScreen';
 
 const build = vi.hoisted(() => ({ isStore: true, email: 'help@example.org' as string | null }));
-vi.mock('../../services/offline-map/buildSettings', async original => ({
+vi.mock('../../services/settings/buildSettings', async original => ({
   ...(await original<object>()),
   get STORE_BUILD() {
     return build.isStore;

@@ -15,7 +15,7 @@ import { newPhone, restartApp } from '../../services/runtime/testing/emulatedDev
 import { RecorderScreen } from './RecorderScreen';
 import { TripsScreen } from './TripsScreen';
 
-vi.mock('../../services/offline-map/buildSettings', async original => ({
+vi.mock('../../services/settings/buildSettings', async original => ({
   ...(await original<object>()),
   TRIP_UPLOAD_ORIGIN: 'https://upload.test',
 }));

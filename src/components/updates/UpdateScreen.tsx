@@ -6,7 +6,7 @@ import { fill } from '../../i18n/strings';
 import { build } from '../../platform/device';
 import { openLink } from '../../platform/screens';
 import { updates } from '../../platform/updates';
-import { APP_STORE_URL, STORE_BUILD } from '../../services/offline-map/buildSettings';
+import { APP_STORE_URL, STORE_BUILD } from '../../services/settings/buildSettings';
 import { type LatestBuild, openAltStore, ownBuild } from '../../services/updates/appBuild';
 import { checkForUpdates, useUpdateCenter } from '../../services/updates/updateCenter';
 import { ScreenAction } from '../../theme/buttons';

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '../../platform/errors';
 import { getNetwork, type NetworkState, onNetwork } from '../../platform/network';
-import { UPDATES_ORIGIN } from './buildSettings';
+import { UPDATES_ORIGIN } from '../settings/buildSettings';
 
 /** What large downloads need to know about the network: whether there is one, and whether it costs money. */
 export type DownloadNetworkKind = 'none' | 'unmetered' | 'metered';

@@ -1,6 +1,6 @@
+import { UPDATES_ORIGIN } from '../settings/buildSettings';
 import { ActiveCameras } from './activeCameras';
 import { ActiveSearch } from './activeSearch';
-import { UPDATES_ORIGIN } from './buildSettings';
 import type { MapCatalog } from './catalog';
 import { InstalledRegions } from './installedRegions';
 import { MapDownloads } from './mapDownload';

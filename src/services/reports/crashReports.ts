@@ -1,6 +1,6 @@
 import { device } from '../../platform/device';
 import { reports } from '../../platform/reports';
-import { extraString } from '../offline-map/buildSettings';
+import { extraString } from '../settings/buildSettings';
 import { deviceTags, sentryEnvironment } from './deviceTags';
 import { scrubBreadcrumb, scrubEvent, scrubLog } from './scrub';
 import type { MetricSink } from './telemetryReporter';

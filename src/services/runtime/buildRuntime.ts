@@ -20,7 +20,6 @@ import { SensorService } from '../../vehicle/sensors/service';
 import { LocationSession } from '../background/locationSession';
 import { TripService } from '../background/tripService';
 import { AppHealth } from '../health/appHealth';
-import { TRIP_UPLOAD_ORIGIN } from '../offline-map/buildSettings';
 import {
   activeCameras,
   activeRoadGraph,
@@ -39,6 +38,7 @@ import { sentryMetricSink } from '../reports/crashReports';
 import { jsCommit } from '../reports/scriptSource';
 import { adapterModel, TelemetryReporter } from '../reports/telemetryReporter';
 import { deferTurn, ROUTER_CACHE_TILES, RouteService } from '../routing/routeService';
+import { TRIP_UPLOAD_ORIGIN } from '../settings/buildSettings';
 import { applyDevSettings, devSettings, setDevSettings } from '../settings/devSettings';
 import { PositionShareService } from '../sharing/positionShareService';
 import { startUpdateCenter } from '../updates/updateCenter';

@@ -6,7 +6,7 @@ import { get } from '../../platform/http';
 import { openLink, startActivity } from '../../platform/screens';
 import { shareFile } from '../../platform/share';
 import { updates } from '../../platform/updates';
-import { ALTSTORE_SOURCE_URL, STORE_BUILD } from '../offline-map/buildSettings';
+import { ALTSTORE_SOURCE_URL, STORE_BUILD } from '../settings/buildSettings';
 
 /** The newest build of the app on the server, as its record tells it. */
 export interface LatestBuild {

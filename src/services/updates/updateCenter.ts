@@ -10,7 +10,6 @@ import { updates } from '../../platform/updates';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
 import { noticesNeedPermission } from '../noticePermission';
-import { UPDATES_ORIGIN } from '../offline-map/buildSettings';
 import {
   currentDownloadNetwork,
   isUnmetered,
@@ -19,6 +18,7 @@ import {
 } from '../offline-map/downloadNetwork';
 import { type OfflineMaps, offlineMaps } from '../offline-map/offlineMaps';
 import type { ShownPosition } from '../position/shownPosition';
+import { UPDATES_ORIGIN } from '../settings/buildSettings';
 import type { Source } from '../source';
 import { clearDownloads, fetchLatestBuild, nativeBuildReady, ownBuild } from './appBuild';
 import { BuildDownloads } from './buildDownload';
