@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '../../platform/errors';
 import { getNetwork, type NetworkState, onNetwork } from '../../platform/network';
-import { UPDATES_ORIGIN } from '../settings/buildSettings';
+import { isThisDevice, UPDATES_ORIGIN } from '../settings/buildSettings';
 
 /** What large downloads need to know about the network: whether there is one, and whether it costs money. */
 export type DownloadNetworkKind = 'none' | 'unmetered' | 'metered';
@@ -14,12 +14,9 @@ export function downloadNetwork(state: NetworkState): DownloadNetworkKind {
   return unmetered(state) ? 'unmetered' : 'metered';
 }
 
-/** During development the maps come from this very device, which takes no network and costs nothing. */
-const isHere = (server: string | null) =>
-  /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/.test(server ?? '');
-
+/** Maps from this very device take no network and cost nothing. */
 const kindOf = (state: NetworkState, server = UPDATES_ORIGIN) =>
-  isHere(server) ? 'unmetered' : downloadNetwork(state);
+  server !== null && isThisDevice(server) ? 'unmetered' : downloadNetwork(state);
 
 export async function currentDownloadNetwork(server = UPDATES_ORIGIN): Promise<DownloadNetworkKind> {
   return kindOf(await getNetwork(), server);

@@ -25,6 +25,11 @@ export function altStoreSource(origin: string | null, isStoreBuild: boolean): st
   return isStoreBuild || !origin ? null : `${origin}/altstore.json`;
 }
 
+/** Whether a server is this very device, as in development. */
+export function isThisDevice(origin: string): boolean {
+  return /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|\/|$)/.test(origin);
+}
+
 /** The privacy policy in the user's language, where its server has it. */
 export function privacyPolicyUrl(language: string, url = PRIVACY_POLICY_URL): string | null {
   if (language !== 'uk' || !url) return url;

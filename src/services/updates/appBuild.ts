@@ -6,7 +6,7 @@ import { get } from '../../platform/http';
 import { openLink, startActivity } from '../../platform/screens';
 import { shareFile } from '../../platform/share';
 import { updates } from '../../platform/updates';
-import { ALTSTORE_SOURCE_URL, STORE_BUILD } from '../settings/buildSettings';
+import { ALTSTORE_SOURCE_URL, isThisDevice, STORE_BUILD } from '../settings/buildSettings';
 
 /** The newest build of the app on the server, as its record tells it. */
 export interface LatestBuild {
@@ -73,18 +73,14 @@ export async function fetchLatestBuild(
 ): Promise<LatestBuild | null> {
   // A page has no native part: its updates come with the script.
   if (build.platform === 'web' || STORE_BUILD || !origin) return null;
-  if (!isTrustworthy(origin)) throw new Error('Latest build: the server has no https');
+  // Installed programs come over a connection that nobody can change.
+  const isSafe = new URL(origin).protocol === 'https:' || isThisDevice(origin);
+  if (!isSafe) throw new Error('Latest build: the server has no https');
   const url = `${origin}/apps/${build.platform}/latest.json`;
   const { status, body } = await get(url, { headers: { 'cache-control': 'no-cache' }, signal });
   if (status === 404) return null;
   if (status < 200 || status >= 300) throw new Error(`Latest build: ${httpError(status).message}`);
   return toLatestBuild(JSON.parse(body));
-}
-
-/** Installed programs come over a connection that nobody can change, or from this very device in development. */
-function isTrustworthy(origin: string): boolean {
-  const { protocol, hostname } = new URL(origin);
-  return protocol === 'https:' || ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
 }
 
 /** The record's file name becomes a path, here and on the server. */
