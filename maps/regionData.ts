@@ -1,4 +1,5 @@
-import { type CameraRow, findCameras } from './cameras/findCameras';
+import type { CameraRow } from '../src/nav/speed/cameras/camerasFile';
+import { findCameras } from './cameras/findCameras';
 import { buildNetwork } from './graph/buildNetwork';
 import { lineLengthM, writeGraph } from './graph/writeGraph';
 import { checkMemory } from './osm/checkMemory';

@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join, sep } from 'node:path';
-import type { CameraRow } from './cameras/findCameras';
+import { CAMERAS_FORMAT, type CameraRow } from '../src/nav/speed/cameras/camerasFile';
 import { type Box, inBox } from './osm/extract';
 import { writeCommonFiles } from './style/writeCommonFiles';
 
@@ -99,7 +99,6 @@ export function publishRegion(out: string, region: NewRegion): { folder: string;
 const LATEST = 'latest.json';
 const CATALOG = 'index.json';
 const CAMERAS = 'cameras.json';
-const CAMERAS_FORMAT = 1;
 
 function currentRelease(out: string): { folder: string; catalog: Catalog; cameras: CameraRow[] } | null {
   if (!existsSync(join(out, LATEST))) return null;

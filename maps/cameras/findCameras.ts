@@ -1,13 +1,8 @@
 import { bearingRad, haversineM } from '../../src/nav/geo/geodesy';
+import { CameraFlag, type CameraRow } from '../../src/nav/speed/cameras/camerasFile';
 import { maxspeedKph } from '../graph/roadTags';
 import type { ExtraCamera } from '../osm/extra';
 import { type Box, type Extract, inBox, type Member, type Position } from '../osm/extract';
-
-/** Latitude, longitude, heading of the watched traffic or −1, limit in km/h or 0, `CameraFlag` bits. */
-export type CameraRow = [lat: number, lon: number, bearing: number, limitKph: number, flags: number];
-
-/** The app reads `listed`; the others tell whoever looks into the file where a camera comes from. */
-const CameraFlag = { osm: 1, listed: 2, madeUp: 4 } as const;
 
 /** An extra camera and one of the map data, this near to each other, are the same. */
 const SAME_CAMERA_M = 50;

@@ -1,10 +1,12 @@
 import type { SpeedCamera } from '../speedAhead';
 
-const CAMERAS_FORMAT = 1;
-/** The camera stands in the official list. */
-const LISTED = 2;
+export const CAMERAS_FORMAT = 1;
 
-type CameraRow = [lat: number, lon: number, bearingDeg: number, limitKph: number, flags: number];
+/** Latitude, longitude, heading of the watched traffic or −1, limit in km/h or 0, `CameraFlag` bits. */
+export type CameraRow = [lat: number, lon: number, bearingDeg: number, limitKph: number, flags: number];
+
+/** The app reads `listed`; the others tell whoever looks into the file where a camera comes from. */
+export const CameraFlag = { osm: 1, listed: 2, madeUp: 4 } as const;
 
 /** Reads the cameras file. Fails on text that is not JSON; another format holds no cameras for us. */
 export function parseCameras(text: string): SpeedCamera[] {
@@ -16,6 +18,6 @@ export function parseCameras(text: string): SpeedCamera[] {
     lon,
     ...(bearingDeg >= 0 && { bearingRad: (bearingDeg * Math.PI) / 180 }),
     ...(limitKph > 0 && { limitKph }),
-    listed: (flags & LISTED) !== 0,
+    listed: (flags & CameraFlag.listed) !== 0,
   }));
 }
