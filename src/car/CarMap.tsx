@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type MapControlHandle, MapSurface } from '../components/map/MapSurface';
 import { useHeadingUp, useMoving } from '../components/map/orientation/headingUp';
-import type { Insets } from '../config/mapPuck';
 import { I18nProvider } from '../i18n/provider';
 import { nowMs } from '../platform/clock';
+import type { Insets } from '../platform/display';
 import { carPlay } from '../platform/modules/carScreen';
 import { PositionProvider } from '../providers/position';
 import { useRuntime } from '../providers/runtime';

@@ -3,8 +3,6 @@ import type { PuckStyle } from '../platform/map';
 import { Colors, type Scheme } from '../theme/palette';
 import { CONE, CONE_FILL_OPACITY, CONE_OUTLINE, PUCK, PUCK_HALO } from './mapGlyphs';
 
-export type { Insets };
-
 /** The position's dot in the colours of a scheme, as the map view takes it. */
 export function nativePuckStyle(scheme: Scheme): string {
   const { puck, puckDoubt, bg, puckRing, puckEdge } = Colors[scheme];
