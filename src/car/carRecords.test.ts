@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { Words } from '../components/map/bannerContent';
+import type { Words } from '../i18n/provider';
 import { en } from '../i18n/strings';
 import type { Maneuver } from '../services/routing/maneuver';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';

@@ -1,5 +1,4 @@
-import type { Words } from '../components/map/bannerContent';
-import type { Translate } from '../i18n/provider';
+import type { Translate, Words } from '../i18n/provider';
 import type { Place } from '../nav/search/place';
 import type { CarLabels, CarNotice, CarPlaceItem, CarSpeedRecord } from '../platform/modules/carScreen';
 import type { PlacesSnapshot } from '../providers/places';

@@ -1,6 +1,5 @@
-import type { Words } from '../components/map/bannerContent';
 import { formatDistance } from '../i18n/format';
-import type { Translate } from '../i18n/provider';
+import type { Translate, Words } from '../i18n/provider';
 import type { CarRouteRecord, CarStep, CarUnit } from '../platform/modules/carScreen';
 import type { Maneuver } from '../services/routing/maneuver';
 import type { RoutePlan } from '../services/routing/routePlan';

@@ -1,5 +1,5 @@
-import type { Words } from '../components/map/bannerContent';
 import type { Language } from '../i18n/language';
+import type { Words } from '../i18n/provider';
 import type { LatLon } from '../nav/geo/frame';
 import type { Place } from '../nav/search/place';
 import type { Unsubscribe } from '../platform/errors';

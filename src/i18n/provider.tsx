@@ -12,12 +12,16 @@ import { en, type StringTable, type TextKey, uk } from './strings';
 
 export type Translate = (key: TextKey) => string;
 
-export interface I18nValue {
+/** A language with its texts. */
+export interface Words {
   language: Language;
+  t: Translate;
+}
+
+export interface I18nValue extends Words {
   preference: LanguagePreference;
   /** Switches the screens at once; resolves when the choice is stored and announced. */
   setPreference(preference: LanguagePreference): Promise<void>;
-  t: Translate;
 }
 
 const TABLES: Record<Language, StringTable> = { uk, en };
@@ -58,7 +62,7 @@ export function useT(): I18nValue {
 }
 
 /** The language and its texts for code outside the screens, as chosen at this moment. */
-export function appStrings(): { language: Language; t: Translate } {
+export function appStrings(): Words {
   const language = languageNow();
   return { language, t: LOOKUPS[language] };
 }

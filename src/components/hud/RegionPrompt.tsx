@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from 'react';
-import { type I18nValue, useT } from '../../i18n/provider';
+import { useT, type Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { observable } from '../../platform/observable';
 import { useScreens } from '../../platform/screens';
@@ -59,7 +59,7 @@ type Offer = Pick<RegionPromptCardProps, 'body' | 'action'>;
 
 function offerOf(
   advice: Exclude<RegionAdvice, { kind: 'inside' }>,
-  { t, language }: Pick<I18nValue, 't' | 'language'>,
+  { t, language }: Words,
   openDownloads: () => void,
 ): Offer {
   if (advice.kind === 'outside')

@@ -1,11 +1,11 @@
 import { formatDistance } from '../../i18n/format';
+import type { Words } from '../../i18n/provider';
 import { type Translate, useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { formatArrival, formatDurationS } from '../../services/voice/maneuverTexts';
 import { usePalette } from '../../theme/palette';
-import type { Words } from '../map/bannerContent';
 import { CATEGORY_ICON } from '../route/placeTexts';
 import { CardActions, CardLine, HudCard, PillButton } from './HudKit';
 

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { cardinal, formatDistance, toDegrees } from '../../i18n/format';
+import type { Words } from '../../i18n/provider';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { LatLon } from '../../nav/geo/frame';
@@ -11,7 +12,6 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
 import { Appear } from '../guide/Appear';
-import type { Words } from '../map/bannerContent';
 import type { NavStatus } from '../status/navStatus';
 import { CardButton, CardLine, HudCard, hud, usePanelStyle } from './HudKit';
 import { formatDuration, sinceTrustedText } from './trustTexts';

@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { formatMb } from '../../i18n/format';
-import type { Language } from '../../i18n/language';
-import { type Translate, useT } from '../../i18n/provider';
+import { useT, type Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { type AlertButton, showAlert } from '../../platform/dialogs';
 import { reports } from '../../platform/reports';
@@ -79,9 +78,7 @@ interface Prompt {
   action: AlertButton;
 }
 
-interface PromptContext {
-  t: Translate;
-  language: Language;
+interface PromptContext extends Words {
   openUpdates(): void;
 }
 

@@ -1,6 +1,5 @@
 import { pinLevel } from '../../config/mapPick';
-import type { Language } from '../../i18n/language';
-import type { Translate } from '../../i18n/provider';
+import type { Words } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import type { SearchIndex } from '../../nav/search/searchIndex';
 import type { MapPick } from '../map/mapPresses';
@@ -16,11 +15,9 @@ export interface PinName {
   detail: string;
 }
 
-export interface PinNaming {
+export interface PinNaming extends Words {
   /** Of the region in use; null without one. */
   index: Pick<SearchIndex, 'settlementAt' | 'nearestAddress'> | null;
-  language: Language;
-  t: Translate;
 }
 
 /** Near enough for a building when the map told no zoom. */

@@ -1,6 +1,5 @@
 import { formatDistance } from '../../i18n/format';
-import type { Language } from '../../i18n/language';
-import type { Translate } from '../../i18n/provider';
+import type { Translate, Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';
 import type { Maneuver } from '../../services/routing/maneuver';
@@ -13,12 +12,6 @@ import {
   maneuverInstruction,
   PROBLEM_TEXT,
 } from '../../services/voice/maneuverTexts';
-
-/** Whom the words are for: the active language and its texts. */
-export interface Words {
-  t: Translate;
-  language: Language;
-}
 
 export interface ManeuverWords {
   icon: IconName;
