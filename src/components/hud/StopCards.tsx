@@ -1,6 +1,5 @@
 import { formatDistance } from '../../i18n/format';
-import type { Words } from '../../i18n/provider';
-import { type Translate, useT } from '../../i18n/provider';
+import { type Translate, useT, type Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';

@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { cardinal, formatDistance, toDegrees } from '../../i18n/format';
-import type { Words } from '../../i18n/provider';
-import { useT } from '../../i18n/provider';
+import { useT, type Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';

@@ -1,7 +1,6 @@
 import type { Language } from '../../i18n/language';
 import type { Translate } from '../../i18n/provider';
-import type { TextKey } from '../../i18n/strings';
-import { fill } from '../../i18n/strings';
+import { fill, type TextKey } from '../../i18n/strings';
 import { fmtBytes } from '../../i18n/valueTexts';
 import type { IconName } from '../../platform/icon';
 import type { ShareSnapshot, ShareState } from '../../services/sharing/positionShareService';

@@ -1,7 +1,7 @@
+import { RAD_PER_DEG } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 
 const M_PER_DEG = 111_320;
-const RAD_PER_DEG = Math.PI / 180;
 
 /** East and north metres, good for the few hundred metres around a dot. */
 export type Metres = [east: number, north: number];

@@ -1,5 +1,4 @@
-import type { LatLon } from '../../../nav/geo/frame';
-import { LocalFrame } from '../../../nav/geo/frame';
+import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import type { NavigatorView } from '../../../nav/mapmatch/host/navigatorHost';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
 import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
