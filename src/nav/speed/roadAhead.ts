@@ -116,7 +116,7 @@ export function roomM(lengthM: number, { dir, alongM }: RoadPosition): number {
 }
 
 /** The ways on that a driver may lawfully take. */
-export function usableExits(graph: RoadsAhead, { edge, dir }: DirectedEdge): RoadExit[] {
+function usableExits(graph: RoadsAhead, { edge, dir }: DirectedEdge): RoadExit[] {
   return graph
     .exits(edge, dir)
     .filter(({ uTurn, againstOneway, restricted }) => !uTurn && !againstOneway && !restricted);

@@ -12,7 +12,7 @@ const RETRY_DELAYS_MS = [5_000, 30_000, 120_000];
 
 export const isSmall = ({ size }: MapJobFile) => size < SMALL_BYTES;
 
-export const isFetched = ({ index, files }: MapDownloadJob) => index === files.length;
+const isFetched = ({ index, files }: MapDownloadJob) => index === files.length;
 
 export const neededBytes = (total: number) => total + SPARE_BYTES;
 

@@ -7,7 +7,7 @@ import * as transport from '../../triplog/upload/transport';
 import { TripUploader } from '../../triplog/upload/tripUploader';
 
 /** Leaves the end of a trip, and the start of the app, to more urgent work. */
-export const PRUNE_AFTER_MS = 3000;
+const PRUNE_AFTER_MS = 3000;
 const GIGABYTE = 1_000_000_000;
 
 /** Sends testers' trips whenever there is something new to send, or a new chance to. */
