@@ -1,3 +1,4 @@
+import { clamp } from '../../src/nav/mapmatch/particles/arithmetic';
 import { type Area, relationArea, wayArea } from '../osm/areas';
 import type { Box, Extract, Position } from '../osm/extract';
 
@@ -97,8 +98,4 @@ function crossingsAt(ring: Position[], lat: number): number[] {
     if (latA > lat !== latB > lat) lons.push(lonA + ((lonB - lonA) * (lat - latA)) / (latB - latA));
   }
   return lons;
-}
-
-function clamp(value: number, low: number, high: number): number {
-  return Math.max(low, Math.min(high, value));
 }
