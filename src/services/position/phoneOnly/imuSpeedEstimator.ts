@@ -35,7 +35,6 @@ const PULL_AWAY_WEIGHT = 0.5;
 
 /** The car's axes in those of the phone. */
 interface CarAxes {
-  up: Vector;
   left: Vector;
   forward: Vector;
 }
@@ -129,7 +128,7 @@ export class ImuSpeedEstimator {
 
   private axesOn(up: Vector): CarAxes {
     const left = this.learner.leftOn(up);
-    return { up, left, forward: cross(left, up) };
+    return { left, forward: cross(left, up) };
   }
 
   /** Takes what tells the speed beside the sum of the acceleration. Gives the speed measured in a turn. */

@@ -27,16 +27,14 @@ export function lengthOf({ cum }: RouteLine): number {
 }
 
 export interface NearestOnLine {
-  /** Distance from the line. */
-  d: number;
   alongM: number;
   headingRad: number;
 }
 
 /** The point of the line nearest to (e, n), if there is one within `maxM`. */
 export function nearestOnLine(line: RouteLine, e: number, n: number, maxM: number): NearestOnLine | null {
-  const { distanceM: d, alongM, headingRad } = closestPoint(line, e, n);
-  return d <= maxM ? { d, alongM, headingRad } : null;
+  const { distanceM, alongM, headingRad } = closestPoint(line, e, n);
+  return distanceM <= maxM ? { alongM, headingRad } : null;
 }
 
 /** The piece of the line between two distances along it. */

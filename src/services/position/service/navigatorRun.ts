@@ -52,7 +52,7 @@ export function applyRoadGraph({ deps, host, run, timing }: PositionState): void
   timing.drain(host.nav.mapMatcher);
   host.setRoadGraph(entry);
   const { builtAt = 0, osmDate = '' } = entry?.graph.info ?? {};
-  run.graph = entry && { key: entry.key, region: entry.region, builtAt };
+  run.graph = entry && { key: entry.key, builtAt };
   deps.note(entry ? `mm graph ${entry.region} (OSM ${osmDate})` : 'mm graph none');
 }
 

@@ -38,7 +38,7 @@ export interface PhoneState {
 /** What is known of the navigator in use. It ends with that navigator. */
 export interface NavigatorRun {
   /** `navigatorRun` writes this one. */
-  graph: { key: string; region: string; builtAt: number } | null;
+  graph: { key: string; builtAt: number } | null;
   /** `carMemory`: the key of the car that the navigator is about. */
   car: string | null;
   /** `feeding`: time of the last accepted fix from satellites. */
