@@ -1,11 +1,8 @@
-import { rmSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { launch, PHONE, temporaryFolder } from '../e2e/browser';
-import { buildPage, started } from '../e2e/buildPage';
 import { connectCar } from '../e2e/emulatedCar';
 import { installPhone } from '../e2e/emulatedPhone';
-import { serve } from '../scripts/serve.mjs';
 import type { LatLon } from '../src/nav/geo/frame';
+import { onPage } from './onPage';
 import { heapMb, traceScripts } from './pageWork';
 import { table } from './table';
 
@@ -22,20 +19,8 @@ const LONG_MS = 50;
  * A drive along a route on the real services, with an emulated adapter: what a new position costs the home screen.
  * `MINUTES=10 npm run bench homeDrive` shows whether it stays so.
  */
-export default async function homeDrive(): Promise<void> {
-  const folder = temporaryFolder();
-  await buildPage('home', folder);
-  const server = await serve({ '/': folder, '/maps/': 'build/maps' });
-  const browser = await launch();
-  try {
-    await browser.context.grantPermissions(['geolocation']);
-    const before = async (page: Page) => {
-      // The functions below carry their names along with a helper of the compiler's.
-      await page.addInitScript('globalThis.__name = run => run');
-      await page.addInitScript(installPhone);
-      await page.addInitScript(countDrawn);
-    };
-    const page = await started(await browser.open(server.url, { size: PHONE, before }));
+export default function homeDrive(): Promise<void> {
+  return onPage('home', { scripts: [installPhone, countDrawn] }, async (page, browser) => {
     await driveOff(page);
 
     const session = await page.context().newCDPSession(page);
@@ -63,11 +48,7 @@ export default async function homeDrive(): Promise<void> {
       })),
     );
     if (browser.errors.length > 0) console.warn(browser.errors);
-  } finally {
-    await browser.close();
-    await server.close();
-    rmSync(folder, { recursive: true });
-  }
+  });
 }
 
 async function driveOff(page: Page): Promise<void> {

@@ -1,7 +1,4 @@
-import { rmSync } from 'node:fs';
-import { launch, PHONE, temporaryFolder } from '../e2e/browser';
-import { buildPage, started } from '../e2e/buildPage';
-import { serve } from '../scripts/serve.mjs';
+import { onPage } from './onPage';
 import { heapMb, traceScripts } from './pageWork';
 import { table } from './table';
 
@@ -10,13 +7,8 @@ const MINUTE_MS = 60_000;
 const SPEED_MPS = 13.9;
 
 /** A minute in a real browser, following a car on its route: what the app's own code takes of each frame. */
-export default async function mapDrive(): Promise<void> {
-  const folder = temporaryFolder();
-  await buildPage('mapSurface', folder);
-  const server = await serve({ '/': folder, '/maps/': 'build/maps' });
-  const browser = await launch();
-  try {
-    const page = await started(await browser.open(server.url, { size: PHONE }));
+export default function mapDrive(): Promise<void> {
+  return onPage('mapSurface', {}, async page => {
     await page.waitForFunction(() => surfacePage.isReady);
     await page.evaluate(speedMps => {
       surfacePage.car.place(3, 4000);
@@ -40,11 +32,7 @@ export default async function mapDrive(): Promise<void> {
         after: await heapMb(session),
       },
     ]);
-  } finally {
-    await browser.close();
-    await server.close();
-    rmSync(folder, { recursive: true });
-  }
+  });
 }
 
 /** In ascending order. What happens between two frames counts to the first of them. */

@@ -1,5 +1,5 @@
 /**
- * Runs the benchmarks: `npx tsx bench/run.ts` all of them, `npx tsx bench/run.ts speed` only `speed.bench.ts`.
+ * Runs the benchmarks: `npm run bench` all of them, `npm run bench speed` only `speed.bench.ts`.
  * A benchmark is a file here, NAME.bench.ts, whose default export prints its tables with `table`.
  */
 import { readdirSync } from 'node:fs';

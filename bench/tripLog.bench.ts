@@ -1,12 +1,9 @@
 /** What recording costs while driving, and what packing all trips does to guidance and voice. */
-import { rmSync } from 'node:fs';
-import { launch, temporaryFolder } from '../e2e/browser';
-import { buildPage, started } from '../e2e/buildPage';
-import { serve } from '../scripts/serve.mjs';
 import type { NavEstimateRow } from '../src/triplog/rows';
 import { TripLogWriter } from '../src/triplog/ulog/writer';
 import { crc32 } from '../src/triplog/zip';
 import type { MotionRow } from '../src/vehicle/sensors/records';
+import { onPage } from './onPage';
 import { table } from './table';
 
 const MIB = 1024 * 1024;
@@ -78,13 +75,8 @@ function checksum(): void {
 }
 
 /** In a real browser, where every file call crosses to the file worker while the page waits. */
-async function archive(): Promise<void> {
-  const folder = temporaryFolder();
-  await buildPage('tripLog', folder);
-  const server = await serve({ '/': folder });
-  const browser = await launch();
-  try {
-    const page = await started(await browser.open(server.url));
+function archive(): Promise<void> {
+  return onPage('tripLog', {}, async page => {
     const packed = await page.evaluate(
       ({ trips, bytes }) => {
         for (let i = 0; i < trips; i++) tripLog.writeTrip(`${i}.ulg`, bytes);
@@ -100,9 +92,5 @@ async function archive(): Promise<void> {
         '99 % within': `${packed.p99Ms.toFixed(1)} ms`,
       },
     ]);
-  } finally {
-    await browser.close();
-    await server.close();
-    rmSync(folder, { recursive: true });
-  }
+  });
 }

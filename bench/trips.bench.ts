@@ -1,8 +1,6 @@
-import { rmSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { launch, PHONE, temporaryFolder } from '../e2e/browser';
-import { buildPage, started } from '../e2e/buildPage';
-import { serve } from '../scripts/serve.mjs';
+import { PHONE } from '../e2e/browser';
+import { onPage } from './onPage';
 import { traceScripts } from './pageWork';
 import { table } from './table';
 
@@ -11,15 +9,9 @@ const WATCHED_MS = 10_000;
 const LONG_MS = 50;
 
 /** The list of many trips: how soon it is there, how it scrolls, and what a recording costs while it is open. */
-export default async function trips(): Promise<void> {
-  const folder = temporaryFolder();
-  await buildPage('settings', folder, { twins: ['device', 'modules/positionShare'] });
-  const server = await serve({ '/': folder });
-  const browser = await launch();
-  try {
-    // The functions below carry their names along with a helper of the compiler's.
-    const before = (page: Page) => page.addInitScript('globalThis.__name = run => run');
-    const page = await started(await browser.open(`${server.url}/more/recorder`, { size: PHONE, before }));
+export default function trips(): Promise<void> {
+  const recorder = { path: '/more/recorder', twins: ['device', 'modules/positionShare'] };
+  return onPage('settings', recorder, async page => {
     await page.evaluate(count => {
       const { recorder } = settingsPage.getRuntime();
       for (let i = 0; i < count; i++) {
@@ -44,11 +36,7 @@ export default async function trips(): Promise<void> {
       await work('at rest'),
       await work('scrolling', () => scroll(page)),
     ]);
-  } finally {
-    await browser.close();
-    await server.close();
-    rmSync(folder, { recursive: true });
-  }
+  });
 }
 
 /** Milliseconds from the tap to the picture. */
