@@ -23,6 +23,9 @@ export interface View {
 
 export const PHONE = { width: 393, height: 852 };
 
+/** In the demo region's streets. */
+export const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
+
 export interface AppBrowser {
   context: BrowserContext;
   /** A new page; what it throws or logs as an error goes into `errors`. */
@@ -51,7 +54,7 @@ export async function openApp({
   inWindow,
   ...view
 }: View & {
-  at?: { latitude: number; longitude: number; accuracy: number };
+  at?: typeof ODESA;
   inWindow?: boolean;
 } = {}): Promise<RunningApp> {
   const server = await serveApp();

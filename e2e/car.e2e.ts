@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { LatLon } from '../src/nav/geo/frame';
-import { type AppBrowser, launch, PHONE, passSetUp, serveApp } from './browser';
+import { openApp, PHONE, passSetUp, type RunningApp } from './browser';
 import { installPhone } from './emulatedPhone';
 
 /** In a lane that ends at an avenue with a speed camera to the left. */
@@ -10,19 +10,16 @@ const LANE_END = { lat: 46.451, lon: 30.755554 };
 const CAMERA = { lat: 46.450293, lon: 30.755464 };
 const DESTINATION = { lat: 46.444, lon: 30.765, name: 'Seaside' };
 
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serveApp>>;
+let app: RunningApp;
 let page: Page;
 
 beforeAll(async () => {
-  server = await serveApp();
-  browser = await launch();
-  await browser.context.grantPermissions(['geolocation']);
-  page = await browser.open(server.url, {
+  app = await openApp({
     size: PHONE,
     language: 'en',
     before: page => page.addInitScript(installPhone),
   });
+  page = app.page;
   await passSetUp(page);
   // With its region there.
   await page.waitForSelector('.maplibregl-map');
@@ -30,13 +27,10 @@ beforeAll(async () => {
   await page.getByRole('switch', { name: 'Show emulated adapters' }).click();
 });
 beforeEach(async () => {
-  await page.goto(server.url);
+  await page.goto(app.url);
   await openTools();
 });
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-});
+afterAll(() => app.close());
 
 async function openTools(): Promise<void> {
   await page.getByRole('button', { name: /^More/ }).click();
@@ -106,7 +100,7 @@ it("leads to the next stop on a car's screen, which goes when the app is reloade
   await car.getByText("You've reached your stop").waitFor();
   await page.reload();
   await expect.poll(() => car.isClosed()).toBe(true);
-  expect(browser.errors).toEqual([]);
+  expect(app.errors).toEqual([]);
 });
 
 it("takes the driver's choices on the car's screen", async () => {
@@ -122,7 +116,7 @@ it("takes the driver's choices on the car's screen", async () => {
   await car.getByText('Turn left').waitFor();
   expect(await drag(car, 60, 30)).toBeLessThan(15);
   await press(car, 'Follow');
-  expect(browser.errors).toEqual([]);
+  expect(app.errors).toEqual([]);
 });
 
 it("warns of a camera on the car's screen, and goes on on the phone when that closes", async () => {
@@ -130,11 +124,10 @@ it("warns of a camera on the car's screen, and goes on on the phone when that cl
   const car = await openCar('Android Auto');
   await press(car, 'Voice guidance on');
   await car.getByText('Turn left').waitFor();
-  await page.evaluate(() => phone.drive(__getRuntime!().routes.getSnapshot()!.plan!.coordinates, 14));
-  // Round the corner.
+  // The car stops before the camera, which stays ahead however late the app tells of it.
+  await page.evaluate(way => phone.drive([phone.view!.at, ...way], 8), [LANE_END, CAMERA]);
   const next = 'At the roundabout, exit 4';
   await car.getByText(next).waitFor();
-  await page.evaluate(camera => phone.drive([phone.view!.at, camera], 3), CAMERA);
   await car.getByText(/^Speed camera in \d+\sm$/).waitFor();
 
   await car.close();
@@ -143,5 +136,5 @@ it("warns of a camera on the car's screen, and goes on on the phone when that cl
   await page.getByText(next).waitFor();
   await press(page, 'Voice guidance off');
   await press(page, 'Stop guidance');
-  expect(browser.errors).toEqual([]);
+  expect(app.errors).toEqual([]);
 });

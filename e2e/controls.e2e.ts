@@ -83,7 +83,10 @@ it('tells where a view was pressed, whatever its child and its drawn size', asyn
   ]);
   await button.click({ position: { x: 10, y: 5 } });
   expect(await told()).toEqual([['point', { x: 20, y: 10 }]]);
-  await button.click({ position: { x: 10, y: 5 }, delay: 700 });
+  await button.hover({ position: { x: 10, y: 5 } });
+  await page.mouse.down();
+  await rest(page, 700);
+  await page.mouse.up();
   expect(await told()).toEqual([['long', { x: 20, y: 10 }]]);
 });
 

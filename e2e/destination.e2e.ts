@@ -1,8 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { buttonIn, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
+import { buttonIn, ODESA, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
 
-const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 const HOUSE = 'Shevchenka Avenue, 29';
 const STREET = 'Henuezka Street';
 

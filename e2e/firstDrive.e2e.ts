@@ -116,7 +116,7 @@ it('leads from a fresh start to the destination', async () => {
   // Where emulated adapters are offered, the app tells its route.
   const askedMs = Date.now();
   await page.goto(`${app.url}/vehicle?emulators=1`);
-  await expect.poll(() => route.length, { timeout: 30_000 }).toBeGreaterThan(0);
+  await expect.poll(() => route.length).toBeGreaterThan(0);
   const loadMs = Date.now() - askedMs;
   const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
   await driveAlong(routeBetween(START, stop), loadMs);

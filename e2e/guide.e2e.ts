@@ -1,13 +1,10 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { uk } from '../src/i18n/strings';
-import { type AppBrowser, launch, PHONE, passSetUp, serveApp } from './browser';
+import { ODESA, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
 import { fingerOn } from './finger';
 
-const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
-
-let browser: AppBrowser;
-let server: Awaited<ReturnType<typeof serveApp>>;
+let app: RunningApp;
 let page: Page;
 let finger: Awaited<ReturnType<typeof fingerOn>>;
 
@@ -25,39 +22,32 @@ function keepLastSound(): void {
 }
 
 beforeAll(async () => {
-  server = await serveApp();
-  browser = await launch();
-  await browser.context.grantPermissions(['geolocation']);
-  await browser.context.setGeolocation(ODESA);
-  page = await browser.open(server.url, {
+  app = await openApp({
+    at: ODESA,
     size: PHONE,
     language: 'uk',
     before: page => page.addInitScript(keepLastSound),
   });
+  page = app.page;
   await passSetUp(page, uk);
   finger = await fingerOn(page);
 });
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-});
+afterAll(() => app.close());
 
-// Screens below the one on top stay in the page, unseen.
-const seen = { visible: true };
-const button = (name: string) => page.getByRole('button', { name, exact: true }).filter(seen).first();
+const button = (name: string) => page.getByRole('button', { name, exact: true }).filter(SEEN).first();
 const tap = (name: string) => finger.tap(button(name));
 const choose = (name: string) => finger.tap(page.getByRole('radio', { name }));
-const sees = (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor();
+const sees = (text: string | RegExp) => page.getByText(text).filter(SEEN).first().waitFor();
 const isSpeaking = () => page.evaluate(() => globalThis.lastSound?.paused === false);
 
 /** Tells the app where it is until it shows this: a place from before the app asked would never reach it. */
 async function locate(shown: string) {
   let { accuracy } = ODESA;
   const tell = async () => {
-    await browser.context.setGeolocation({ ...ODESA, accuracy: ++accuracy });
-    return page.getByText(shown).filter(seen).isVisible();
+    await app.context.setGeolocation({ ...ODESA, accuracy: ++accuracy });
+    return page.getByText(shown).filter(SEEN).isVisible();
   };
-  await expect.poll(tell, { timeout: 30_000, interval: 500 }).toBe(true);
+  await expect.poll(tell, { interval: 500 }).toBe(true);
 }
 
 /** Finds points of a lesson's drawing in the window, by an element that covers it. */
@@ -148,7 +138,7 @@ it('leads from the map through all eight lessons, and remembers them', { timeout
   expect(
     await page
       .getByRole('button', { name: /^Готово/ })
-      .filter(seen)
+      .filter(SEEN)
       .count(),
   ).toBe(8);
   await finger.tap(page.getByRole('button', { name: 'Екскурсія мапою' }));
@@ -156,7 +146,7 @@ it('leads from the map through all eight lessons, and remembers them', { timeout
 });
 
 it('goes on with the lesson when the driver goes back in the middle of a drag', async () => {
-  await page.goto(`${server.url}/guide/lesson?id=place`);
+  await page.goto(`${app.url}/guide/lesson?id=place`);
   const streets = await drawingUnder(button('Натисніть і утримуйте там, де авто'));
   await tap('Вказати позицію на мапі');
   const title = page.getByText('Де авто?');
@@ -168,7 +158,7 @@ it('goes on with the lesson when the driver goes back in the middle of a drag', 
   await page.keyboard.press('Escape');
   await sees('Натисніть і утримуйте там, де авто');
   await finger.lift();
-  const heading = page.getByText('Поставте авто на мапу').filter(seen);
+  const heading = page.getByText('Поставте авто на мапу').filter(SEEN);
   const before = (await heading.boundingBox())!.y;
   await finger.drag({ x: 200, y: 800 }, { x: 200, y: 500 });
   await finger.lift();
@@ -176,12 +166,12 @@ it('goes on with the lesson when the driver goes back in the middle of a drag', 
 });
 
 it('falls silent when the driver leaves the lesson that speaks', async () => {
-  await page.goto(`${server.url}/guide/lesson?id=voice`);
+  await page.goto(`${app.url}/guide/lesson?id=voice`);
   const volume = page.getByRole('slider');
   await volume.focus();
   await volume.press('ArrowLeft');
   await expect.poll(isSpeaking).toBe(true);
   await tap('Назад');
-  await page.locator('.maplibregl-map').filter(seen).waitFor();
+  await page.locator('.maplibregl-map').filter(SEEN).waitFor();
   expect(await isSpeaking()).toBe(false);
 });

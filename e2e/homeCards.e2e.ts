@@ -3,9 +3,6 @@ import { expect, it } from 'vitest';
 import { PHONE } from './browser';
 import { testPage } from './testPage';
 
-/** Without a graphics card a busy machine draws a frame in a second. */
-const PATIENT = { timeout: 30_000 };
-
 const app = testPage('homeCards', { folders: { '/maps/': 'build/maps' } });
 
 const showScene = async (page: Page, scene: string) => {
@@ -49,7 +46,7 @@ it('lets touches beside a card through to the map, and keeps the cards in place 
   await page.locator('.maplibregl-canvas').waitFor();
   await showScene(page, 'lost');
   const chip = page.getByRole('button', { name: 'Set your position on the map' });
-  await expect.poll(async () => (await chip.boundingBox())?.y, PATIENT).toBe(68);
+  await expect.poll(async () => (await chip.boundingBox())?.y).toBe(68);
   const { x, y, width, height } = (await chip.boundingBox())!;
   const isMapAt = (at: [number, number]) =>
     page.evaluate(([x, y]) => document.elementFromPoint(x, y)?.closest('.maplibregl-map') != null, at);
@@ -66,7 +63,7 @@ it('lets touches beside a card through to the map, and keeps the cards in place 
   await page.getByRole('button', { name: /^Vehicle/ }).click();
   await chip.waitFor({ state: 'hidden' });
   await page.goBack();
-  await expect.poll(() => chip.boundingBox(), PATIENT).toEqual({ x, y, width, height });
+  await expect.poll(() => chip.boundingBox()).toEqual({ x, y, width, height });
   expect(await moves()).toEqual(before);
   expect(app.browser.errors).toEqual([]);
 });

@@ -6,9 +6,6 @@ import type { GuidanceStep, RouteSnapshot } from '../src/services/routing/routeS
 import { PHONE } from './browser';
 import { testPage } from './testPage';
 
-/** Without a graphics card a busy machine draws a frame in a second. */
-const PATIENT = { timeout: 30_000 };
-
 const app = testPage('mapLayers', { folders: { '/maps/': 'build/maps' } });
 
 /** Beside a house whose doors are numbered. */
@@ -84,6 +81,6 @@ it('draws everything that stands on the map', async () => {
       );
       return [own.length > 35, ...own.filter((_, i) => drawn[i].length === 0)];
     }, OWN_LAYERS.source);
-  await expect.poll(missing, PATIENT).toEqual([true]);
+  await expect.poll(missing).toEqual([true]);
   expect(app.browser.errors).toEqual([]);
 });

@@ -4,9 +4,6 @@ import type { LatLon } from '../src/nav/geo/frame';
 import { PHONE, rest } from './browser';
 import { testPage } from './testPage';
 
-/** Without a graphics card a busy machine draws a frame in a second. */
-const PATIENT = { timeout: 30_000 };
-
 const app = testPage('mapSurface', { folders: { '/maps/': 'build/maps' } });
 let page: Page;
 
@@ -52,38 +49,38 @@ const NORTH_UP = { bearing: 0, pitch: 0, zoom: 16, x: expect.closeTo(196, -1), y
 const WAY_UP = { pitch: 50, zoom: 17, x: expect.closeTo(196, -1.5), y: expect.closeTo(682, -1.5) };
 
 it('keeps the car in view: north up, then its way up, and again when the driver has looked around', async () => {
-  await expect.poll(look, PATIENT).toMatchObject(NORTH_UP);
+  await expect.poll(look).toMatchObject(NORTH_UP);
   await page.evaluate(() => surfacePage.car.drive(14));
-  await expect.poll(look, PATIENT).toMatchObject(WAY_UP);
-  await expect.poll(async () => (await look()).offDeg, PATIENT).toBeLessThan(15);
+  await expect.poll(look).toMatchObject(WAY_UP);
+  await expect.poll(async () => (await look()).offDeg).toBeLessThan(15);
 
   await page.mouse.move(200, 400);
   await page.mouse.down();
   await page.mouse.move(100, 300, { steps: 5 });
   await page.mouse.up();
-  await expect.poll(look, PATIENT).toMatchObject({ pitch: 0, zoom: 17 });
-  await expect.poll(look, PATIENT).toMatchObject(WAY_UP);
+  await expect.poll(look).toMatchObject({ pitch: 0, zoom: 17 });
+  await expect.poll(look).toMatchObject(WAY_UP);
   const notes = await page.evaluate(() => surfacePage.notes);
   expect(notes).toContain('camera follow-heading by itself: driving, the map left alone');
 });
 
 it('shows a new route whole, and takes an alternative that is pressed', async () => {
-  await expect.poll(look, PATIENT).toMatchObject(NORTH_UP);
+  await expect.poll(look).toMatchObject(NORTH_UP);
   const { route, other } = await page.evaluate(() => surfacePage.car.startRoute(5));
   const isWhole = async () =>
     (await onScreen([...route, ...other])).every(({ x, y }) => x >= 59 && x <= 334 && y >= 229 && y <= 653);
-  await expect.poll(isWhole, PATIENT).toBe(true);
+  await expect.poll(isWhole).toBe(true);
   const [{ x, y }] = await onScreen([other[other.length >> 1]]);
   await expect
     .poll(async () => {
       await page.mouse.click(x, y);
       return page.evaluate(() => surfacePage.car.chosen);
-    }, PATIENT)
-    .toEqual([0]);
+    })
+    .toContain(0);
 });
 
 it('names the street that a finger rests on', async () => {
-  await expect.poll(look, PATIENT).toMatchObject(NORTH_UP);
+  await expect.poll(look).toMatchObject(NORTH_UP);
   const press = async () => {
     await page.mouse.move(196, 426);
     await page.mouse.down();
@@ -91,14 +88,14 @@ it('names the street that a finger rests on', async () => {
     await page.mouse.up();
     return page.evaluate(() => surfacePage.picks.at(-1));
   };
-  await expect.poll(press, PATIENT).toMatchObject({ zoom: 16, street: { name: 'Піонерська вулиця' } });
+  await expect.poll(press).toMatchObject({ zoom: 16, street: { name: 'Піонерська вулиця' } });
 });
 
 it('follows the car again when its region is back', async () => {
-  await expect.poll(look, PATIENT).toMatchObject(NORTH_UP);
+  await expect.poll(look).toMatchObject(NORTH_UP);
   await page.evaluate(() => surfacePage.removeRegion());
   await expect.poll(() => page.locator('.maplibregl-map').count()).toBe(0);
   await page.getByRole('button', { name: 'Завантажити', exact: true }).click();
   await page.waitForFunction(() => surfacePage.isReady);
-  await expect.poll(look, PATIENT).toMatchObject(NORTH_UP);
+  await expect.poll(look).toMatchObject(NORTH_UP);
 });

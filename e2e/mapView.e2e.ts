@@ -3,9 +3,6 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { rest } from './browser';
 import { testPage } from './testPage';
 
-/** Without a graphics card a busy machine draws a frame in a second. */
-const PATIENT = { timeout: 20_000 };
-
 const app = testPage('mapView');
 let page: Page;
 
@@ -44,16 +41,16 @@ const featuresInMiddle = (layers: string[]) =>
 it('keeps declared layers in their order, through late ones and new styles', async () => {
   expect(await layers()).toBe('land lower upper names');
   await page.evaluate(() => stage.show({ late: true }));
-  await expect.poll(layers, PATIENT).toBe('land lower late upper names');
+  await expect.poll(layers).toBe('land lower late upper names');
 
   await page.evaluate(() => stage.show({ style: stage.styleOf('black') }));
   await told('loaded');
   expect(await layers()).toBe('land lower late upper names');
-  await expect.poll(() => featuresInMiddle(['upper', 'late', 'unknown']), PATIENT).toEqual([7, 7]);
+  await expect.poll(() => featuresInMiddle(['upper', 'late', 'unknown'])).toEqual([7, 7]);
 });
 
 it('offers a press to the features under it before the map, and tells long ones apart', async () => {
-  await expect.poll(() => featuresInMiddle(['upper']), PATIENT).toEqual([7]);
+  await expect.poll(() => featuresInMiddle(['upper'])).toEqual([7]);
   await page.mouse.click(640, 360);
   expect(await told('square')).toEqual([['square', { index: 7 }]]);
 
@@ -82,11 +79,11 @@ it('follows the puck at its place in the view until the user moves the map', asy
     stage.show({ camera: { tracking: 'course', zoom: 16, pitch: 40, durationMs: 50 } });
   });
   const atAnchor = () => page.evaluate(() => stage.map.toMap(640, 540));
-  await expect.poll(atAnchor, PATIENT).toEqual({ lat: expect.closeTo(2, 6), lon: expect.closeTo(3, 6) });
+  await expect.poll(atAnchor).toEqual({ lat: expect.closeTo(2, 6), lon: expect.closeTo(3, 6) });
 
   await page.mouse.click(200, 200);
   await page.evaluate(() => stage.map.feedUserLocation(2.0001, 3, 90, 10, 5, 100, 0, Number.NaN));
-  await expect.poll(atAnchor, PATIENT).toEqual({ lat: expect.closeTo(2.0001, 6), lon: expect.closeTo(3, 6) });
+  await expect.poll(atAnchor).toEqual({ lat: expect.closeTo(2.0001, 6), lon: expect.closeTo(3, 6) });
 
   await page.mouse.move(300, 300);
   await page.mouse.down();
@@ -113,8 +110,8 @@ it('draws everything again when the browser takes the graphics away and gives th
   });
   await page.mouse.click(640, 360);
   await told('loaded');
-  await expect.poll(layers, PATIENT).toBe('land lower late upper names');
-  await expect.poll(() => featuresInMiddle(['upper', 'late']), PATIENT).toEqual([7, 7]);
+  await expect.poll(layers).toBe('land lower late upper names');
+  await expect.poll(() => featuresInMiddle(['upper', 'late'])).toEqual([7, 7]);
 });
 
 it('keeps its size and its place behind another screen', async () => {

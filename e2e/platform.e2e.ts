@@ -129,7 +129,7 @@ it('hears of each change between light and dark while a busy screen keeps asking
   const dress = () => page.evaluate(() => document.documentElement.style.colorScheme);
   for (const colorScheme of ['dark', 'light', 'dark', 'light'] as const) {
     await page.emulateMedia({ colorScheme });
-    await expect.poll(dress, { timeout: 5000 }).toBe(colorScheme);
+    await expect.poll(dress).toBe(colorScheme);
   }
 });
 
@@ -180,7 +180,7 @@ it('reports faults and logs, but never where the user is', async () => {
     });
   }, service.url.replace('//', '//key@').concat('/1'));
   const sent = () => service.received.map(({ body }) => body.toString()).join('\n');
-  const arrives = (part: string) => expect.poll(sent, { timeout: 20_000 }).toContain(part);
+  const arrives = (part: string) => expect.poll(sent).toContain(part);
   await arrives('a message');
   await page.evaluate(() => console.warn('from the console'));
   for (const part of ['mazda', 'crumb', 'a log line', 'trips', 'not caught', 'from the console'])

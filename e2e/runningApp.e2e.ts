@@ -1,9 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { AppRuntime } from '../src/services/runtime/appRuntime';
-import { openApp, PHONE, type RunningApp } from './browser';
+import { ODESA, openApp, PHONE, type RunningApp } from './browser';
 
-const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 /** The emulated car stands for a while before it drives off. */
 const PATIENT = { timeout: 40_000 };
 
