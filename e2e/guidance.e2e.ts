@@ -27,7 +27,7 @@ it('speaks its clips in turn, and goes on without a network in the voice it kept
         notes.length = 0;
         sayPhrases(phrases, 'uk');
         while (heard.length < 6 && notes.length < 2) await new Promise(resolve => setTimeout(resolve, 50));
-        return { events: heard.map(({ event }) => event), notes: notes.slice() };
+        return { events: heard.slice(), notes: notes.slice() };
       },
       [left, right],
     );

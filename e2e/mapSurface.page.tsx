@@ -2,7 +2,7 @@
 import { useState } from 'react';
 import { useCameraMode } from '../src/components/map/camera/useCameraMode';
 import { MapSetup } from '../src/components/map/MapSetup';
-import { MapSurface, type MapSurfaceProps } from '../src/components/map/MapSurface';
+import { MapSurface } from '../src/components/map/MapSurface';
 import type { MapPick } from '../src/components/map/mapPresses';
 import { useHeadingUp } from '../src/components/map/orientation/headingUp';
 import { useHasUsableMap } from '../src/config/packStyle';
@@ -16,9 +16,7 @@ import { show } from './show';
 const car = new DrivenCar();
 
 function Home() {
-  const [props, setProps] = useState<Partial<MapSurfaceProps>>({});
   const [pin, setPin] = useState<LatLon | null>(null);
-  surfacePage.show = change => setProps(before => ({ ...before, ...change }));
   const position = usePosition();
   const camera = useCameraMode({
     recording: true,
@@ -27,8 +25,6 @@ function Home() {
     route: useRouteSnapshot(),
     log: text => surfacePage.notes.push(text),
   });
-  surfacePage.setMode = camera.setCameraMode;
-  surfacePage.pressCameraButton = camera.toggleCameraMode;
   const headingUpRad = useHeadingUp(null);
   return (
     <>
@@ -47,7 +43,6 @@ function Home() {
           surfacePage.isReady = true;
         }}
         logCamera={text => surfacePage.notes.push(text)}
-        {...props}
       />
       {useHasUsableMap() ? null : <MapSetup />}
     </>
@@ -60,20 +55,20 @@ declare global {
     car: DrivenCar;
     notes: string[];
     picks: MapPick[];
-    show(change: Partial<MapSurfaceProps>): void;
-    setMode: ReturnType<typeof useCameraMode>['setCameraMode'];
-    pressCameraButton(): void;
     removeRegion(): void;
   };
 }
 
 globalThis.surfacePage = {
-  ...{ isReady: false, car, notes: [], picks: [] },
+  isReady: false,
+  car,
+  notes: [],
+  picks: [],
   removeRegion() {
     surfacePage.isReady = false;
     removeRegion(getMapPacks().installed.active!);
   },
-} as unknown as typeof surfacePage;
+};
 show(
   <PositionProvider gnss={false}>
     <Home />

@@ -5,7 +5,6 @@ import * as downloads from '../src/platform/downloads';
 import * as files from '../src/platform/files';
 import * as http from '../src/platform/http';
 import * as keyValue from '../src/platform/keyValue';
-import { graphBytes } from '../src/platform/modules/graphBytes';
 import { reports } from '../src/platform/reports';
 import { startRuntime } from '../src/platform/runtime';
 import * as secure from '../src/platform/secure';
@@ -17,7 +16,6 @@ const layer = {
     downloads,
     files,
     getColorScheme,
-    graphBytes,
     http,
     keyValue,
     reports,

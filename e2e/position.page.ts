@@ -2,16 +2,12 @@
 import { type LatLon, LocalFrame } from '../src/nav/geo/frame';
 import { memorySource } from '../src/nav/mapmatch/graph/byteSource';
 import { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
-import type { NavigatorHost } from '../src/nav/mapmatch/host/navigatorHost';
 import { routeThrough, simulateDrive, truePoseAt } from '../src/nav/mapmatch/sim/drive';
 import * as files from '../src/platform/files';
 import { navigatorInWorker } from '../src/services/position/navRuntime';
 import { metresFrom } from '../src/services/position/puck/localMetres';
 import { PuckFeeder } from '../src/services/position/puck/puckFeeder';
 import { createCarRig } from '../src/services/position/testing/carRig';
-
-/** Longer than any answer takes. */
-const ANSWER_WITHIN_MS = 1000;
 
 /** Drives along the junctions and calls `onSecond` on the way. */
 async function drive(
@@ -31,7 +27,7 @@ async function drive(
   const errors: string[] = [];
   const error = (text: string) => errors.push(text);
   const worker = navigatorInWorker(error);
-  const answered = watchAnswers(worker.navigatorHost!);
+  const answered = watchAnswers(worker);
   const rig = createCarRig({
     ...worker,
     ...{ error, roadGraph: { current: () => roads, subscribe: () => () => {} } },
@@ -57,8 +53,13 @@ async function drive(
   }
 }
 
-/** Completes when everything fed so far is answered, or when no answer comes any more. */
-function watchAnswers(host: NavigatorHost): () => Promise<void> {
+/** Completes when everything fed so far is answered, or the worker is gone. */
+function watchAnswers({
+  navigatorHost,
+  onNavigatorFailure,
+}: ReturnType<typeof navigatorInWorker>): () => Promise<void> {
+  const host = navigatorHost!;
+  const gone = new Promise(resolve => onNavigatorFailure!(resolve));
   const open = new Set<Promise<void>>();
   const feed = host.feed.bind(host);
   host.feed = (inputs, onFix, done) => {
@@ -71,8 +72,7 @@ function watchAnswers(host: NavigatorHost): () => Promise<void> {
     open.add(answer);
   };
   return async () => {
-    const silence = new Promise(resolve => setTimeout(resolve, ANSWER_WITHIN_MS));
-    await Promise.race([Promise.all(open), silence]);
+    await Promise.race([Promise.all(open), gone]);
     open.clear();
   };
 }
