@@ -29,21 +29,21 @@ const SCREENS = [
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
-it.each([
-  { language: 'uk', dark: true },
-  { language: 'en', dark: false },
-])('fits every screen into a narrow phone: %o', async view => {
-  for (const path of SCREENS) {
-    const page = await app.open({ ...view, path: `/${path}`, size: { width: 320, height: 700 } });
-    await page.getByRole('heading').first().waitFor();
-    const beside = await page.locator('#root *').evaluateAll(parts =>
-      parts.flatMap(part => {
-        const { left, right } = part.getBoundingClientRect();
-        return left < -1 || right > innerWidth + 1 ? part.outerHTML.slice(0, 200) : [];
-      }),
-    );
-    expect([path, beside]).toEqual([path, []]);
-  }
+const VIEWS = SCREENS.flatMap(path => [
+  { path, language: 'uk', dark: true },
+  { path, language: 'en', dark: false },
+]);
+
+it.each(VIEWS)('fits into a narrow phone: %o', async ({ path, ...view }) => {
+  const page = await app.open({ ...view, path: `/${path}`, size: { width: 320, height: 700 } });
+  await page.getByRole('heading').first().waitFor();
+  const beside = await page.locator('#root *').evaluateAll(parts =>
+    parts.flatMap(part => {
+      const { left, right } = part.getBoundingClientRect();
+      return left < -1 || right > innerWidth + 1 ? part.outerHTML.slice(0, 200) : [];
+    }),
+  );
+  expect(beside).toEqual([]);
   expect(app.browser.errors).toEqual([]);
 });
 
