@@ -42,11 +42,6 @@ it('leads a newcomer to a drive without a car, as the README says', async () => 
   await press('Route');
   await find('Topolevy Lane');
   await press("I'm here");
-  // The map glides there from Kyiv, and "Here" means what is under the pin.
-  await page.waitForFunction(() => {
-    const { map } = document.querySelector('.maplibregl-map') as unknown as { map: MapLibre };
-    return map.getCenter().lat < 47 && !map.isMoving();
-  });
   await press('Here');
   await page.getByText('Which way does it face?').waitFor();
   await page.mouse.click(640, 200);

@@ -129,6 +129,25 @@ it('leaves the map where the driver dragged it, and lays it flat', async () => {
   expect(told()).toEqual([['stop', { pitch: 0, durationMs: 300 }]]);
 });
 
+it('means the place that was asked for while the map still glides there, and goes on to it', async () => {
+  const onCenter = vi.fn();
+  const { map, show, told } = await openMap({ ...FREED, onCenter });
+  const far = { lat: 50.45, lon: 30.52 };
+  told();
+  show({ placing: 'position', placeFrom: far });
+  const glide = { center: far, zoom: 18, pitch: 0, bearing: 0, durationMs: 500 };
+  const pass = () => map.view.onRegionChanging?.({ center: HERE, byUser: false });
+  act(pass);
+  expect(onCenter).toHaveBeenLastCalledWith(far);
+  show({ placing: 'heading' });
+  expect(told()).toEqual([['stop', glide]]);
+  act(() => vi.advanceTimersByTime(500));
+
+  show({ placing: 'position' });
+  act(() => map.drag({ center: HERE }, { hold: true }));
+  expect(onCenter).toHaveBeenLastCalledWith(HERE);
+});
+
 const ROUTE = {
   destination: HERE,
   stops: [],

@@ -53,6 +53,8 @@ export class CameraDirector {
   private leftByGesture = false;
   private flattens = false;
   private flattenTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The map is still on its way to where the car's place was begun. */
+  private glidesToCar = false;
   private lastRegion: MapRegion | null = null;
   private notedMs = Number.NEGATIVE_INFINITY;
 
@@ -78,15 +80,16 @@ export class CameraDirector {
 
   regionChanging(region: MapRegion): void {
     clearTimeout(this.flattenTimer);
-    // While the map still glides, too: "here" is the place under the pin at that moment.
-    this.tellCenter(region);
     if (!region.byUser) return;
+    // Also while it still glides after the finger: "here" is the place under the pin at that moment.
+    this.tellCenter(region);
     this.takeOver();
     this.wish?.onUserInteraction();
   }
 
   regionChanged(region: MapRegion): void {
     this.lastRegion = region;
+    this.glidesToCar = false;
     this.tellCenter(region);
     this.noteBearing(region);
     if (!this.flattens) return;
@@ -120,12 +123,16 @@ export class CameraDirector {
     this.flattens ||= modeCamera.pitch > 0;
   }
 
-  private startPlacing({ placing, placeFrom, log }: CameraWish): void {
+  private startPlacing({ placing, placeFrom, onCenter, log }: CameraWish): void {
     const flat = { pitch: 0, bearing: 0, durationMs: PLACING.durationMs };
     if (placing === 'position') {
       log?.(`camera placing from ${viewText(this.lastRegion)}`);
       this.stopAt({ ...flat, zoom: PLACING.zoom, ...(placeFrom && { center: placeFrom }) });
-    } else {
+      if (!placeFrom) return;
+      // The movement that this one ended has just told where it stopped.
+      onCenter?.(placeFrom);
+      this.glidesToCar = true;
+    } else if (!this.glidesToCar) {
       this.stopAt(flat);
     }
   }
