@@ -89,16 +89,20 @@ async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapsho
 }
 
 it('shows the whole uncertainty at first, and the road ahead once the car has driven', async () => {
-  const { map, show, know, told } = await openMap({ insets: { top: 100, bottom: 0, left: 0, right: 0 } });
+  // The cards leave the dot's place on the road free, but not the middle.
+  const insets = (dotAt: number) => ({ top: dotAt === 0.5 ? 500 : 100, bottom: 0, left: 0, right: 0 });
+  const { map, show, know, told } = await openMap({ insets });
   know({ position: { ...STANDING, accuracyM: 1000 } });
   expect(map.camera).toMatchObject({ tracking: 'plain', zoom: 12.5, pitch: 0, bearing: 0 });
   show({ mode: 'follow-heading' });
   expect(map.camera).toMatchObject({ tracking: 'course', zoom: 12.5, pitch: 50 });
+  const dot = () => told().findLast(([name]) => name === 'setUserLocationSource')?.[2];
+  show({ scheme: 'dark' });
+  expect(dot()).toEqual({ x: 0.5, y: expect.closeTo((500 + 0.5 * 344) / 844) });
   know({ position: DRIVING });
   know({ position: STANDING });
   expect(map.camera).toMatchObject({ tracking: 'course', zoom: 17, pitch: 50 });
-  const [, source, anchor] = told().at(-1)!;
-  expect([source, anchor]).toEqual(['app', { x: 0.5, y: expect.closeTo((100 + 0.8 * 744) / 844) }]);
+  expect(dot()).toEqual({ x: 0.5, y: expect.closeTo((100 + 0.8 * 744) / 844) });
 
   know({ position: DRIVING });
   show({ headingUpRad: null });

@@ -23,6 +23,7 @@ import { ANDROID_BLURS } from '../../theme/blur';
 import { Colors, type Scheme } from '../../theme/palette';
 import { useFedPuck, usePuckSource } from './appPuck';
 import type { CameraMode } from './camera/cameraMode';
+import type { DotInsets } from './camera/followCamera';
 import { type MapControl, useMapControl } from './camera/mapControl';
 import { useMapCamera } from './camera/useMapCamera';
 import { DrivenCameras, DrivenDebug, DrivenGhost, DrivenPuck, DrivenRoute } from './layers/DrivenLayers';
@@ -71,7 +72,7 @@ export interface MapSurfaceProps {
   /** The system's unless told otherwise. */
   scheme?: Scheme;
   /** Edges of the view that panels cover, in points. */
-  insets?: Insets;
+  insets?: DotInsets;
   /** The map is fed while the app is not in front: it has a screen of its own. */
   onOwnScreen?: boolean;
   /** How much larger than a phone's the car's screen draws. */

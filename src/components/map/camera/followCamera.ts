@@ -36,6 +36,9 @@ export function shownMode(
   return mode === 'follow-heading' && headingUpRad === null && isMoving ? 'follow' : mode;
 }
 
+/** What covers the view's edges, which may depend on where the dot lies: as a share of the height from the top. */
+export type DotInsets = Insets | ((dotAt: number) => Insets);
+
 export interface FollowInput {
   /** The mode as shown; null for one that doesn't follow, or a map that can't yet. */
   mode: CameraMode;
@@ -45,7 +48,7 @@ export interface FollowInput {
   hasMoved: boolean;
   view: Size;
   window: Size;
-  insets: Insets;
+  insets: DotInsets;
   /** Where the dot lies in the free height when the way of travel is up, as a share from its top. */
   headingUpDotAt: number;
 }
@@ -67,7 +70,9 @@ export function nativeCamera({
   headingUpDotAt,
 }: FollowInput): NativeCamera {
   const camera = modeCamera(mode, zoomOffset);
-  if (!camera || !position) return { anchor: dotAnchor(view, insets, 0.5), follow: null };
+  const anchorAt = (dotAt: number) =>
+    dotAnchor(view, typeof insets === 'function' ? insets(dotAt) : insets, dotAt);
+  if (!camera || !position) return { anchor: anchorAt(0.5), follow: null };
   const isHeadingUp = mode === 'follow-heading';
   // Before the first drive the whole uncertainty is in view; on the road a restless zoom would only distract.
   const zoom = hasMoved
@@ -78,7 +83,7 @@ export function nativeCamera({
         maxZoom: camera.zoom,
       });
   return {
-    anchor: dotAnchor(view, insets, isHeadingUp && zoom >= camera.zoom ? headingUpDotAt : 0.5),
+    anchor: anchorAt(isHeadingUp && zoom >= camera.zoom ? headingUpDotAt : 0.5),
     follow: {
       tracking: isHeadingUp ? 'course' : 'plain',
       zoom,

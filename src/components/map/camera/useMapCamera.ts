@@ -10,14 +10,14 @@ import type { PlacingStep } from '../placing';
 import { CameraDirector } from './cameraDirector';
 import type { Size } from './cameraMath';
 import type { CameraMode } from './cameraMode';
-import { modeCamera, type NativeCamera, nativeCamera, shownMode } from './followCamera';
+import { type DotInsets, modeCamera, type NativeCamera, nativeCamera, shownMode } from './followCamera';
 
 export interface MapCameraInput {
   /** The map has its style and its puck. */
   mapReady: boolean;
   /** Points; 0 until the map is laid out. */
   mapSize: Size;
-  insets: Insets;
+  insets: DotInsets;
   /** Added to the zooms at which the camera follows. */
   zoomOffset: number;
   headingUpDotAt: number;
