@@ -31,11 +31,6 @@ async function find(name: string): Promise<void> {
   await press(name);
 }
 
-interface MapLibre {
-  getCenter(): { lat: number };
-  isMoving(): boolean;
-}
-
 it('leads a newcomer to a drive without a car, as the README says', async () => {
   await passSetUp(page);
   await page.waitForSelector('.maplibregl-map');

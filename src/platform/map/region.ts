@@ -3,8 +3,9 @@ import type { CameraMove, LatLon, MapRegion } from './types';
 
 /** The place in the middle of the view. MapLibre's own centre moves with the padding. */
 export function middleOf(map: MapLibreMap): LatLon {
-  const { clientWidth, clientHeight } = map.getContainer();
-  const { lat, lng } = map.unproject([clientWidth / 2, clientHeight / 2]);
+  // Behind another screen the page has no size for the map, but the map keeps its last one.
+  const { width, height } = map.transform;
+  const { lat, lng } = map.unproject([width / 2, height / 2]);
   return { lat, lon: lng };
 }
 
