@@ -62,6 +62,8 @@ export class Elm327Session {
   private seq = 0;
   private busy = false;
   private closed = false;
+  /** Not even the flush after the last time-out was answered. */
+  private isDead = false;
   private monitor: IdleMonitor | null = null;
   /** A replaced monitor that still held the adapter. */
   private stale: IdleMonitor | null = null;
@@ -151,7 +153,8 @@ export class Elm327Session {
     try {
       await this.stopMonitors();
       const record = await this.exchange(item.command, item.timeoutMs);
-      if (record.status === 'timeout') await this.transact('', FLUSH_TIMEOUT_MS).catch(() => {});
+      if (this.isDead && record.status !== 'timeout') record.mayBeLate = true;
+      this.isDead = record.status === 'timeout' && !(await this.flush());
       this.exchanges.emit(record);
       item.resolve(record);
     } catch (error) {
@@ -167,6 +170,12 @@ export class Elm327Session {
     const parsed =
       status === 'timeout' ? { status: 'timeout' as const, lines: [] } : parseResponse(command, raw);
     return { command, ...parsed, raw, ...times };
+  }
+
+  /** False when the adapter did not answer that either. */
+  private async flush(): Promise<boolean> {
+    const answer = await this.transact('', FLUSH_TIMEOUT_MS).catch(() => null);
+    return answer?.status === 'ok';
   }
 
   /** A closed session stays off the transport: by now it may carry the next one. */

@@ -111,6 +111,32 @@ test('asks for a new set-up when the adapter stays silent or forgets the command
   expect(reinits).toEqual(['poller failed: Error: broken']);
 });
 
+test('a speed that comes late is not taken for the next one', async () => {
+  const speeds: number[] = [];
+  const { adapter, time } = await startPoller({}, {}, { onSpeed: ({ raw }) => speeds.push(raw) });
+  adapter.setVehicle({ speedKph: 90 });
+  await time.run(10_000);
+  // The radio holds all answers back for a while, then they come together.
+  const exchange = adapter.exchange.bind(adapter);
+  const held: string[] = [];
+  let isStalled = true;
+  vi.spyOn(adapter, 'exchange').mockImplementation(async (command, timeoutMs) => {
+    const reply = await exchange(command, timeoutMs);
+    held.push(reply.raw);
+    if (!isStalled) return { ...reply, raw: held.splice(0)[0] };
+    await time.sleep(timeoutMs);
+    return { ...reply, raw: '', status: 'timeout' };
+  });
+  await time.run(1000);
+  speeds.length = 0;
+  adapter.setVehicle({ speedKph: 20 });
+  await time.run(200);
+  isStalled = false;
+  await time.run(5000);
+  expect(speeds.length).toBeGreaterThan(5);
+  expect(new Set(speeds)).toEqual(new Set([20]));
+});
+
 test('sends nothing while something else carries the speed, and ends at once', async () => {
   let paused = false;
   const { poller, perSecond, time } = await startPoller({}, {}, { paused: () => paused });

@@ -191,7 +191,8 @@ export class ObdPoller {
     if (!poll) return null;
     const { record, reading } = poll;
     const { txUs, rxUs } = record;
-    const bytes = reading?.pid === PID_SPEED ? reading.bytes : null;
+    // Some seconds old and taken for fresh, a speed would move the position.
+    const bytes = reading?.pid === PID_SPEED && !record.mayBeLate ? reading.bytes : null;
     this.stats.onSpeedPoll(rxUs, rxUs - txUs, bytes !== null);
     if (bytes) {
       this.speedWorked = true;
