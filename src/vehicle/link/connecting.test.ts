@@ -171,6 +171,31 @@ test('an adapter that is silent at the start of the app is tried until it answer
   expect(link.getSnapshot()).toMatchObject({ link: 'polling', activeDeviceId: 'A' });
 });
 
+test('an adapter whose answers are garbled at first is still taken for one', async () => {
+  const { link, time, settle } = garage();
+  const emulator = Elm327Emulator.prototype;
+  const { exchange } = emulator;
+  const garble = (garbled: (command: string) => boolean) =>
+    vi.spyOn(emulator, 'exchange').mockImplementation(async function (this: Elm327Emulator, ...args) {
+      const reply = await exchange.apply(this, args);
+      return garbled(args[0]) ? { ...reply, raw: '?\r\r>' } : reply;
+    });
+  let left = 1;
+  const once = garble(command => command === '0100' && left-- > 0);
+  await settle(link.connect('A'));
+  expect(link.getSnapshot().link).toBe('polling');
+  once.mockRestore();
+
+  // The driver of a known one may not be looking at the phone.
+  await settle(link.disconnect());
+  const always = garble(() => true);
+  void link.autoConnect();
+  await time.run(20_000);
+  always.mockRestore();
+  await time.run(40_000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', error: null });
+});
+
 test.each([
   ['bluetooth-off', { code: 'bluetooth-off', message: 'no connection' }],
   ['gatt-133', { code: 'other', message: 'no connection', nativeCode: 'gatt-133' }],

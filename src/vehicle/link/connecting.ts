@@ -167,7 +167,7 @@ export class Connecting {
     if (gen !== line.gen) return 'stopped';
     if (!connected) return (await this.close()) === null ? 'stopped' : 'unreachable';
     try {
-      const retries = options.wait ? 'silent' : 'none';
+      const retries = options.wait ? 'likely' : 'none';
       await runner.run(this.startRun(gen, transport), connected, device, retries);
     } catch (error) {
       if (error instanceof ProbeFailedError && gen === line.gen) {

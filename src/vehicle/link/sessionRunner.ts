@@ -10,6 +10,7 @@ import {
   type AdapterMet,
   askForCar,
   carAnswered,
+  type ProbeOptions,
   type ProbeResult,
   probeAdapter,
   searchProtocols,
@@ -60,8 +61,11 @@ export interface SessionRunnerDeps {
   onFailure(gen: number, failure: unknown): void;
 }
 
-/** Which adapters that fail the probe are to be tried again by the caller: all, those that are silent, or none. */
-export type ProbeRetries = 'all' | 'silent' | 'none';
+/**
+ * Which adapters that fail the probe are to be tried again by the caller: all, none, or the likely ones, which are
+ * silent or have worked before.
+ */
+export type ProbeRetries = 'all' | 'likely' | 'none';
 
 /** The adapter failed the probe, and the caller is to try again. */
 export class ProbeFailedError extends Error {}
@@ -95,7 +99,8 @@ export class SessionRunner {
     if (probe.met) feed.event('adapter-met', MET_TEXTS[probe.met]);
     if (!probe.ok) {
       const { failedStep = 'reset', silent } = probe;
-      const isRetried = retries === 'all' || (retries === 'silent' && silent === true);
+      const isLikely = silent === true || remembered?.adapter !== undefined;
+      const isRetried = retries === 'all' || (retries === 'likely' && isLikely);
       feed.event('probe-failed', failedStep + (isRetried ? RECONNECTING : ''));
       const message = `probe failed at ${failedStep}`;
       if (isRetried) throw new ProbeFailedError(message);
@@ -156,14 +161,18 @@ export class SessionRunner {
       sent = command;
       return run.session.send(command, options);
     };
+    const options: ProbeOptions = {
+      protocol,
+      onSearch: protocolSearch => {
+        if (line.run === run) feed.update({ protocolSearch });
+      },
+      skipResets: line.skipResets,
+    };
     try {
-      return await probeAdapter(send, {
-        protocol,
-        onSearch: protocolSearch => {
-          if (line.run === run) feed.update({ protocolSearch });
-        },
-        skipResets: line.skipResets,
-      });
+      const probe = await probeAdapter(send, options);
+      if (probe.ok || probe.failedStep === 'reset') return probe;
+      // It has called itself an ELM327, so an answer may have come late or garbled.
+      return { ...(await probeAdapter(send, options)), met: probe.met };
     } catch (error) {
       // Some clones restart their Bluetooth together with the chip and would do so on every attempt.
       const restart = ['ATZ', 'ATWS'].indexOf(sent);
