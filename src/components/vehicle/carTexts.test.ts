@@ -41,7 +41,8 @@ it.each<[LinkError, string]>([
   [{ code: 'not-elm327', message: 'probe failed at ATI' }, 'not-elm327: probe failed at ATI'],
   [{ code: 'device-not-found' }, 'device-not-found'],
   [{ code: 'other', message: '[{"uuid":"1800"}]' }, 'other'],
+  [{ code: 'no-uart-service', message: '[{"uuid":"1800"}]' }, 'no-uart-service'],
 ])('explains the error %j', (error, text) => {
   expect(linkErrorText(error, t)).toBe(text);
-  expect(gattDumpOf(error)).toBe(text === 'other' ? error.message : null);
+  expect(gattDumpOf(error)).toBe(error.message?.includes('uuid') ? error.message : null);
 });

@@ -88,7 +88,7 @@ export function linkErrorText(error: LinkError, t: Translate): string {
 
 /** The Bluetooth services of an adapter that no profile fits, for its drivers to send in. */
 export function gattDumpOf(error: LinkError | null): string | null {
-  return (error?.code === 'other' && error.message?.startsWith('[') && error.message) || null;
+  return error?.message?.startsWith('[') ? error.message : null;
 }
 
 /** Nothing where no search has heard the device. */
