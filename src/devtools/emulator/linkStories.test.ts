@@ -197,8 +197,11 @@ test('an adapter that hangs at a red light is back before the next one', async (
   expect(told()).toContain('reopen: no answer to three probes');
 });
 
-test('a car without an engine speed tells its speed, and is found awake again after a stop', async () => {
-  const { adapter, link, time, reach } = await driveWith({ noRpm: true });
+test.each([
+  ['a car without an engine speed', { noRpm: true }],
+  ['a car whose speed comes from another ECU than its engine speed', { speedEcus: [0x7e9] }],
+])('%s tells its speed, and is found awake again after a stop', async (_, profile) => {
+  const { adapter, link, time, reach } = await driveWith(profile);
   expect(link.getSnapshot()).toMatchObject({ link: 'polling', lastSpeed: { raw: 50 } });
   adapter.setVehicle({ ignition: false, speedKph: 0 });
   await reach('standby', 150_000);

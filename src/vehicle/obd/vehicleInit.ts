@@ -33,7 +33,7 @@ export interface VehicleReading {
 /** How this car is best polled. */
 export interface PollSettings {
   speedCommand: string;
-  /** Null: the car does not tell its engine speed. */
+  /** Null: the car does not tell its engine speed, or not by the ECU that tells the speed. */
   rpmCommand: string | null;
   /** Present when the car is too slow for the usual limit. */
   pollTimeoutMs?: number;
@@ -125,13 +125,20 @@ export async function initVehicle(
   if (referenceMs === Infinity) poll.pollTimeoutMs = SPEED_TIMEOUT_MS;
   capabilities.adaptiveTiming2 = await tryFasterTiming(send, poll.speedCommand, probePolls, referenceMs);
 
+  const heardEcu = result.pinnedEcu ?? ENGINE_ECU;
   if (!vehicle.supportedPids01.includes(hex(PID_RPM, 2))) {
     poll.rpmCommand = null;
-  } else if (capabilities.responseCount) {
-    const rpm = await send('010C1', { timeoutMs: 1000 });
-    if (rpm.status === 'ok' && parseMode01(rpm.lines, PID_RPM, 2).length > 0) poll.rpmCommand = '010C1';
+  } else if (capabilities.responseCount && (await tellsRpm(send, '010C1'))) {
+    poll.rpmCommand = '010C1';
+  } else if (heardEcu !== ENGINE_ECU && !(await tellsRpm(send, '010C'))) {
+    poll.rpmCommand = null;
   }
   return { ...result, ok: true };
+}
+
+async function tellsRpm(send: CommandSender, command: string): Promise<boolean> {
+  const answer = await send(command, { timeoutMs: 1000 });
+  return answer.status === 'ok' && parseMode01(answer.lines, PID_RPM, 2).length > 0;
 }
 
 /** Echo, line feeds and spaces off; headers on for now, so that answers name their ECU. */
