@@ -111,6 +111,16 @@ test('asks for a new set-up when the adapter stays silent or forgets the command
   expect(reinits).toEqual(['poller failed: Error: broken']);
 });
 
+test('an ECU that does not know the speed yet tells none', async () => {
+  const speeds = new Set<number>();
+  const { adapter, time } = await startPoller({}, {}, { onSpeed: ({ raw }) => speeds.add(raw) });
+  for (const speedKph of [255, 30, 255, 254]) {
+    adapter.setVehicle({ speedKph });
+    await time.run(5000);
+  }
+  expect([...speeds]).toEqual([30, 254]);
+});
+
 test('a speed that comes late is not taken for the next one', async () => {
   const speeds: number[] = [];
   const { adapter, time } = await startPoller({}, {}, { onSpeed: ({ raw }) => speeds.push(raw) });

@@ -43,6 +43,7 @@ export const SAFETY_CEILING_HZ = 50;
 const LEAD_SMOOTHING = 0.2;
 const PAUSE_CHECK_MS = 100;
 const TIMEOUTS_TO_REINIT = 3;
+const UNKNOWN_SPEED = 0xff;
 
 export interface PollerHooks {
   onSpeed(sample: SpeedSample): void;
@@ -74,6 +75,11 @@ export function interpretPoll(record: ExchangeRecord): PollReading | null {
   const answer = parseMode01(record.lines, pid, length)[0];
   if (!answer) return { ...failed, status: 'parse-error' };
   return { pid, status: 'ok', ...answer, value: decodePid(pid, answer.bytes) };
+}
+
+/** Not so a speed that may come seconds late, and the 255 of an ECU that does not know it: both move the position. */
+function isPresentSpeed(record: ExchangeRecord, { bytes }: PollReading): boolean {
+  return !record.mayBeLate && bytes?.[0] !== UNKNOWN_SPEED;
 }
 
 /** Asks the car for speed, engine speed and battery voltage, as often as the engine's state calls for. */
@@ -191,8 +197,7 @@ export class ObdPoller {
     if (!poll) return null;
     const { record, reading } = poll;
     const { txUs, rxUs } = record;
-    // Some seconds old and taken for fresh, a speed would move the position.
-    const bytes = reading?.pid === PID_SPEED && !record.mayBeLate ? reading.bytes : null;
+    const bytes = reading?.pid === PID_SPEED && isPresentSpeed(record, reading) ? reading.bytes : null;
     this.stats.onSpeedPoll(rxUs, rxUs - txUs, bytes !== null);
     if (bytes) {
       this.speedWorked = true;
