@@ -66,6 +66,18 @@ test('what fails is tried again with the next wish, and never keeps the other ha
   });
 });
 
+test('fixes come back with the permission', async () => {
+  const { service, calls } = createService();
+  service.want(true, true);
+  await calls();
+  for (const permission of ['denied', 'granted']) {
+    fake.permission = permission;
+    fake.emit('onAuthorization', { location: permission });
+    await calls();
+    expect(service.getSnapshot()).toMatchObject({ permission, gnssRunning: permission === 'granted' });
+  }
+});
+
 test('what a fix does not know stays unknown', () => {
   const { service, fixes } = createService();
   fake.emit('onGnss', { ...FIX, simulated: true });

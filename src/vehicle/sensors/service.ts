@@ -52,7 +52,11 @@ export class SensorService {
     sensorCapture.addListener('onGnss', fix => this.onFix(toGnssRecord(fix, device.real)));
     sensorCapture.addListener('onGnssError', ({ message }) => this.update({ lastError: message }));
     sensorCapture.addListener('onImuBatch', batch => this.onImu(decodeImuBatch(batch)));
-    sensorCapture.addListener('onAuthorization', ({ location }) => this.update({ permission: location }));
+    sensorCapture.addListener('onAuthorization', ({ location }) => {
+      this.update({ permission: location });
+      // The fixes ended with the permission, and come back only after a new start.
+      this.steps = this.steps.then(() => this.guard(this.startGnss));
+    });
     sensorCapture.getPermissions().then(
       ({ location }) => this.update({ permission: location }),
       error => console.warn('location permission unknown', error),
@@ -92,11 +96,16 @@ export class SensorService {
     }
   }
 
+  private readonly startGnss = async (): Promise<void> => {
+    if (!this.wanted.gnss) return;
+    const started = await sensorCapture.startGnss();
+    this.update({ gnssRunning: started, lastError: started ? null : 'location permission missing' });
+  };
+
   private readonly applyGnss = async (): Promise<void> => {
     const { gnssRunning } = this.snapshot;
     if (this.wanted.gnss && !gnssRunning) {
-      const started = await sensorCapture.startGnss();
-      this.update({ gnssRunning: started, lastError: started ? null : 'location permission missing' });
+      await this.startGnss();
     } else if (!this.wanted.gnss && gnssRunning) {
       await sensorCapture.stopGnss();
       this.gnssRate.reset();
