@@ -36,7 +36,9 @@ test.each([
   });
 });
 
-test('a phone without a gyroscope gives nothing', () => {
-  const rotationRate = { alpha: null, beta: null, gamma: null };
+test.each([
+  ['without a gyroscope', { alpha: null, beta: null, gamma: null }],
+  ['whose gyroscope is out of order', { alpha: 0, beta: Number.NaN, gamma: 0 }],
+])('a phone %s gives nothing', (_, rotationRate) => {
   expect(new MotionReader().read({ ...event(1), rotationRate })).toBeNull();
 });

@@ -26,7 +26,10 @@ export class MotionReader {
     if (Math.abs(along) > CLEAR * Math.hypot(...this.force)) this.sign = along > 0 ? 1 : -1;
   }
 
-  /** Null when the phone lacks a sensor: then all values, or those of the gyroscope, are null. */
+  /**
+   * Null when the phone lacks a sensor, whose values are then null, or when one is out of order: a single value that is
+   * no number would spoil every filter behind.
+   */
   read({
     timeStamp,
     rotationRate,
@@ -36,18 +39,22 @@ export class MotionReader {
     DeviceMotionEvent,
     'timeStamp' | 'rotationRate' | 'acceleration' | 'accelerationIncludingGravity'
   >): MotionReading | null {
-    const { alpha, beta, gamma } = rotationRate ?? {};
-    if (alpha == null || beta == null || gamma == null) return null;
-    if (all?.x == null || all.y == null || all.z == null) return null;
-    if (own?.x == null || own.y == null || own.z == null) return null;
-    this.force = [all.x - own.x, all.y - own.y, all.z - own.z];
+    const turn = vector(rotationRate?.alpha, rotationRate?.beta, rotationRate?.gamma);
+    const whole = vector(all?.x, all?.y, all?.z);
+    const part = vector(own?.x, own?.y, own?.z);
+    if (!turn || !whole || !part) return null;
+    this.force = [whole[0] - part[0], whole[1] - part[1], whole[2] - part[2]];
     // Here gravity points down.
     const down = -(this.sign ?? 1);
     return {
       tUs: Math.round(timeStamp * 1000),
-      gyro: [alpha * DEGREE, beta * DEGREE, gamma * DEGREE],
-      userAccel: [down * own.x, down * own.y, down * own.z],
+      gyro: [turn[0] * DEGREE, turn[1] * DEGREE, turn[2] * DEGREE],
+      userAccel: [down * part[0], down * part[1], down * part[2]],
       gravity: [down * this.force[0], down * this.force[1], down * this.force[2]],
     };
   }
+}
+
+function vector(...parts: (number | null | undefined)[]): Vector | null {
+  return parts.every(part => Number.isFinite(part)) ? (parts as Vector) : null;
 }

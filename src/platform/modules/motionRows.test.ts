@@ -44,6 +44,12 @@ test('bridges no gap', () => {
   expect(times.length).toBe(30);
 });
 
+test('one reading with a wrong time costs no more than a moment', () => {
+  const readings = turn(10, 5000);
+  readings[100] = reading(60_000);
+  expect(record(readings).column(0).length).toBeGreaterThan(480);
+});
+
 test('adds raw rows, and the tilt as attitude', () => {
   const { batches, column } = record(turn(10, 100), true);
   expect(batches[0].accel.slice(0, 4)).toEqual([0, 1, 0, -9.81]);

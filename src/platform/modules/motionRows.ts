@@ -10,7 +10,7 @@ export interface MotionReading {
   gravity: Vector;
 }
 
-/** Behind a longer gap (a hidden page has no motion events) the rows begin anew. */
+/** Behind a longer gap (a hidden page has no motion events) and a longer step back the rows begin anew. */
 const MAX_GAP_US = 200_000;
 
 /**
@@ -38,7 +38,7 @@ export class MotionRows {
   push(reading: MotionReading): void {
     const { previous } = this;
     this.previous = reading;
-    if (!previous || reading.tUs - previous.tUs > MAX_GAP_US) {
+    if (!previous || Math.abs(reading.tUs - previous.tUs) > MAX_GAP_US) {
       this.nextUs = reading.tUs;
       return;
     }
