@@ -12,7 +12,7 @@ const trip = (id: string, startUtcMs: number, bytes = 0): TripSummary => ({
   complete: true,
 });
 
-function createIndex(stored: TripSummary[], names: string[]) {
+function createIndex(stored: unknown, names: string[]) {
   const entries = new Map<string, unknown>([['trips.index', stored]]);
   const store: KvStore = {
     getJson: <T>(key: string) => (entries.get(key) ?? null) as T | null,
@@ -41,6 +41,15 @@ test('follows the folder: what is gone drops out, what is new is read from its n
   ]);
   expect(stored()).toEqual(index.trips);
 });
+
+test.each([[true], [{ a: 1 }], [[null, trip('a', 1), 'b']]])(
+  'lists all files beside the damaged list %j',
+  stored => {
+    const { index } = createIndex(stored, ['a.ulg', 'b.ulg']);
+    index.reconcile();
+    expect(index.trips.map(({ fileName }) => fileName).sort()).toEqual(['a.ulg', 'b.ulg']);
+  },
+);
 
 test('a folder that cannot be listed costs no summary', () => {
   const { index, folder, ids, stored } = createIndex([trip('b', 2), trip('a', 1)], ['a.ulg', 'b.ulg']);

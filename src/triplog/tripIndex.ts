@@ -1,4 +1,4 @@
-import type { KvStore } from '../platform/kvStore';
+import { getRecords, type KvStore } from '../platform/kvStore';
 import type { EndReason, StartReason } from './tripDetector';
 import type { ListedFile, TripFiles } from './tripFiles';
 
@@ -30,7 +30,7 @@ export class TripIndex {
     private readonly files: Pick<TripFiles, 'list'>,
     private readonly store: KvStore,
   ) {
-    this.known = store.getJson<TripSummary[]>(INDEX_KEY) ?? [];
+    this.known = getRecords<TripSummary>(store, INDEX_KEY) ?? [];
   }
 
   get trips(): readonly TripSummary[] {

@@ -29,3 +29,11 @@ test.each([
 ])('after the cars %s', (cars, expected) => {
   expect(meet(cars)).toBe(expected);
 });
+
+test.each(['true', '{}', '[null]', '[{'])('the damaged lists %s are as good as empty', text => {
+  const memory = new LinkMemory(
+    memoryStore(new Map(['vehicleLink.adapters', 'vehicleLink.cars'].map(key => [key, text]))),
+    () => 0,
+  );
+  expect([memory.adapters(), memory.cars(), memory.adapter('A')]).toEqual([[], [], undefined]);
+});

@@ -1,4 +1,4 @@
-import type { KvStore } from '../../platform/kvStore';
+import { getRecords, type KvStore } from '../../platform/kvStore';
 import type { ConnectResult, GattTriple } from '../adapters/transport';
 import type { VehicleReading } from '../obd/vehicleInit';
 import type { AdapterInfo, VehicleInfo } from './snapshot';
@@ -38,7 +38,7 @@ export class LinkMemory {
   ) {}
 
   adapters(): RememberedAdapter[] {
-    return this.store.getJson<RememberedAdapter[]>(ADAPTERS_KEY) ?? [];
+    return getRecords<RememberedAdapter>(this.store, ADAPTERS_KEY) ?? [];
   }
 
   adapter(id: string | null): RememberedAdapter | undefined {
@@ -80,7 +80,7 @@ export class LinkMemory {
   }
 
   cars(): RememberedCar[] {
-    const stored = this.store.getJson<RememberedCar[]>(CARS_KEY);
+    const stored = getRecords<RememberedCar>(this.store, CARS_KEY);
     if (stored) return stored;
     return this.adapters()
       .sort((a, b) => b.lastVerifiedAt - a.lastVerifiedAt)
