@@ -184,6 +184,20 @@ test('a drive ends with its summary, and only its own way counts', async () => {
   ]);
 });
 
+test('a recording by hand goes on after a restart although the clock was set back a day', () => {
+  const dayMs = 24 * 3600_000;
+  const startMs = Date.UTC(2025, 2, 14);
+  const first = createRecorderRig({ startMs });
+  first.recorder.manualStart();
+  first.pass(60);
+  first.setClock(-dayMs);
+  first.pass(60);
+  disk.restart();
+  const { recorder } = createRecorderRig({ startMs: startMs - dayMs + 180_000 });
+  recorder.resumeManual();
+  expect(recorder.getSnapshot().state).toBe('recording');
+});
+
 test.each([
   [240, 'resumed: the app ended without stopping it, last seen recording 240 s ago', 2],
   [661, null, 1],

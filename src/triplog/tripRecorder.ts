@@ -400,7 +400,8 @@ export class TripRecorder {
       return;
     }
     const isManual = open.current.startReason === 'manual';
-    if (isManual && wallMs - this.manualAliveMs >= ALIVE_EVERY_MS) this.markAlive();
+    // The clock may be set back meanwhile.
+    if (isManual && Math.abs(wallMs - this.manualAliveMs) >= ALIVE_EVERY_MS) this.markAlive();
     this.publish();
   }
 

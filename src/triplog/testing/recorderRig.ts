@@ -26,6 +26,7 @@ export function createRecorderRig({
   startMs?: number;
 } = {}) {
   let nowUs = 1_000_000_000;
+  let clockMs = startMs;
   let snapshot = QUIET_LINK as unknown as LinkSnapshot;
   let tick = () => {};
   const changes = new Emitter<[]>();
@@ -60,7 +61,7 @@ export function createRecorderRig({
     files,
     store,
     nowUs: () => nowUs,
-    wallMs: () => startMs + nowUs / 1000 - 1_000_000,
+    wallMs: () => clockMs + nowUs / 1000 - 1_000_000,
     appInfo: () => ({ sys_name: 'Vurov' }),
     every: (_, run) => {
       tick = run;
@@ -79,6 +80,10 @@ export function createRecorderRig({
     /** The recorder's lines since the last call. */
     told: () => told.splice(0),
     now: () => nowUs,
+    /** Moves the phone's clock, which is not that of the records. */
+    setClock(byMs: number) {
+      clockMs += byMs;
+    },
     /** Lets seconds pass, with a tick after each and whatever happens in it. */
     pass(seconds: number, during: (second: number) => void = () => {}) {
       for (let second = 0; second < seconds; second++) {
