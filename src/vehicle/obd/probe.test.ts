@@ -116,6 +116,19 @@ test('a speed ECU other than the engine is pinned, and the engine asked for the 
   expect(adapter.log.slice(-2)).toEqual(['ATSH7E1', 'ATCRA7E9']);
 });
 
+test.each([
+  ['once', 1, { ok: true }],
+  ['always', 9, { ok: false, error: 'no-speed-pid' }],
+])('a car whose engine ECU is %s missing from the answers', async (_, times, expected) => {
+  const { send } = await plugIn();
+  let left = times;
+  const heard: typeof send = async (command, options) => {
+    const answer = await send(command, options);
+    return command === '0100' && left-- > 0 ? { ...answer, lines: ['7E906410000000001'] } : answer;
+  };
+  expect(await initVehicle(heard)).toMatchObject(expected);
+});
+
 test('without a car there is nothing to set up, and no protocol to find', async () => {
   const { adapter, send } = await plugIn();
   adapter.setVehicle({ ignition: false });

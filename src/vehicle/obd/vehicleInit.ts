@@ -63,6 +63,8 @@ const SPEED_TIMEOUT_MS = 2000;
 const ADDRESSABLE_PROTOCOLS: (number | null)[] = [6, 8];
 const ENGINE_ECU = 0x7e8;
 
+const SPEED = hex(PID_SPEED, 2);
+
 /**
  * Settles the adapter on the car: protocol, the ECU that tells the speed, the VIN and the fastest way to poll.
  * The sender must be a lock holder's: a poll in between would spoil the timing.
@@ -93,11 +95,11 @@ export async function initVehicle(
   // Fixing the protocol keeps the adapter from searching again whenever the car is silent.
   if (protocolNumber) await send(`ATSP${hex(protocolNumber)}`, { timeoutMs: 1000 });
 
-  const pids = parseMode01(car.lines, PID_SUPPORTED_01_20, 4).flatMap(answer =>
-    decodeSupportedPids(0, answer.bytes),
-  );
+  const pids = supportedPids(car);
+  // The ECU that tells the speed may have missed the question, and the link would stop for good.
+  if (!pids.includes(SPEED)) pids.push(...supportedPids(await askForCar(send, false)));
   vehicle.supportedPids01 = [...new Set(pids)].sort();
-  if (!pids.includes(hex(PID_SPEED, 2))) return { ...result, error: 'no-speed-pid' };
+  if (!pids.includes(SPEED)) return { ...result, error: 'no-speed-pid' };
   result.protocolNumber = protocolNumber;
 
   const speed = await send('010D', { timeoutMs: SPEED_TIMEOUT_MS });
@@ -134,6 +136,10 @@ export async function initVehicle(
     poll.rpmCommand = null;
   }
   return { ...result, ok: true };
+}
+
+function supportedPids({ lines }: ExchangeRecord): string[] {
+  return parseMode01(lines, PID_SUPPORTED_01_20, 4).flatMap(({ bytes }) => decodeSupportedPids(0, bytes));
 }
 
 async function tellsRpm(send: CommandSender, command: string): Promise<boolean> {
