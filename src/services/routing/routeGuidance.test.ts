@@ -83,6 +83,21 @@ describe('route guidance', () => {
     expect(at(300, 0, { speedMps: 15, headingRad: -EAST, afterS: 8 }).alongM).toBeCloseTo(501, 0);
   });
 
+  it('is not misled by a ramp that leads back over the road', () => {
+    const loop = planThrough([
+      [0, 0],
+      [280, 0],
+      [300, -30],
+      [280, -60],
+      [200, -60],
+      [300, 60],
+    ]);
+    const at = follow(loop);
+    at(230, -8, { speedMps: 15, headingRad: EAST });
+    // Seen right on the ramp.
+    expect(at(245, -8, { speedMps: 15, headingRad: EAST }).alongM).toBeCloseTo(245, 0);
+  });
+
   it('finds the car that drove on while the plan was made', () => {
     const at = follow(straight);
     expect(at(900, 0, { speedMps: 36, headingRad: EAST })).toMatchObject({ state: 'on' });

@@ -21,10 +21,10 @@ export const DEFAULT_GUIDANCE = {
   /** The car is looked for this far behind and ahead of its last place on the route. */
   backM: 100,
   aheadM: 300,
+  /** A place of the route counts as farther off by this share of its distance from where the car should be. */
+  strayShare: 0.1,
   /** Slower than this, a heading says little. */
   headingMinSpeedMps: 3,
-  /** Then a place of the route counts as farther off by this share of its distance from where the car should be. */
-  strayShare: 0.1,
   /** How far the road may turn from the car's heading. */
   headingTolRad: (75 * Math.PI) / 180,
   /** The destination or a stop is reached within this distance, … */
@@ -142,8 +142,8 @@ export class RouteGuidance {
   }
 
   /**
-   * The nearest place of the route between two line distances that runs the car's way. Without a heading a route that
-   * comes back along the same road has two: then it is the one that the car can have reached.
+   * The nearest place of the route between two line distances that runs the car's way. A route that comes back along the
+   * same road, or crosses itself by a ramp, has two: then it is the one that the car can have reached.
    */
   private match(fix: GuidanceFix, fromM: number, toM: number): Match | null {
     const { points, cum } = this.line;
@@ -164,9 +164,9 @@ export class RouteGuidance {
       const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
       const offM = Math.hypot(e + t * de, n + t * dn);
       const lineM = cum[i] + t * lengthM;
-      const strayM = heading === undefined ? strayShare * Math.abs(lineM - expectedM) : 0;
-      if (offM + strayM >= leastM) continue;
-      leastM = offM + strayM;
+      const seemsOffM = offM + strayShare * Math.abs(lineM - expectedM);
+      if (seemsOffM >= leastM) continue;
+      leastM = seemsOffM;
       best = { lineM, offM };
     }
     return best;
