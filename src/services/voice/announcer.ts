@@ -30,7 +30,7 @@ export const DEFAULT_ANNOUNCER: AnnouncerConfig = {
   nowSayS: 2.8,
   nowBrakeMps2: 2,
   minGapS: 6,
-  againS: 1.5,
+  againS: 2,
 };
 
 export interface AnnouncerInput {
