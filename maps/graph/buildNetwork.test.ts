@@ -138,6 +138,29 @@ describe('turn restrictions', () => {
   });
 });
 
+it.each([
+  [{ barrier: 'bollard', foot: 'yes' }, ['AB B BC', 'BC B AB']],
+  [{ barrier: 'lift_gate', access: 'no' }, ['AB B BC', 'BC B AB']],
+  [{ barrier: 'bollard', motor_vehicle: 'yes' }, []],
+  [{ barrier: 'gate' }, []],
+])('a road with %o lets cars pass or not', (barrier, forbidden) => {
+  const { turns, nodeFlags } = networkOf('A--B--C--D', {
+    ways: { ABC: residential, CD: residential },
+    nodes: { B: barrier },
+  });
+  expect(turns).toEqual(forbidden);
+  expect(nodeFlags.B ?? 0).toBe(0);
+});
+
+it('a barrier at a junction closes none of its roads', () => {
+  const picture = 'A--B--C\n   |\n   D';
+  const { turns } = networkOf(picture, {
+    ways: { ABC: residential, BD: residential },
+    nodes: { B: { barrier: 'bollard' } },
+  });
+  expect(turns).toEqual([]);
+});
+
 describe('the tags of a road', () => {
   const tagsOf = (tags: Record<string, string>) => {
     const { edges } = networkOf('A--B', { ways: { AB: { highway: 'primary', ...tags } } });

@@ -3,8 +3,8 @@ import { type Box, type Extract, MISSING_NODE, type Position } from '../osm/extr
 import type { BuiltUp } from '../places/builtUp';
 import type { Settlements } from '../places/settlements';
 import { clipLine } from './clip';
-import { findRestrictions } from './restrictions';
-import { type RoadTags, roadTags } from './roadTags';
+import { closedNodes, findRestrictions } from './restrictions';
+import { closesRoad, type RoadTags, roadTags } from './roadTags';
 import type { RoadNetwork } from './writeGraph';
 
 export interface Surroundings {
@@ -30,8 +30,9 @@ export function buildNetwork(extract: Extract, box: Box, surroundings: Surroundi
   for (const { way } of roads) cutter.countUses(way);
   for (const { way, tags } of roads) cutter.cut(way, tags);
 
-  const { network } = cutter;
+  const { network, closed } = cutter;
   const { restrictions, leftOut } = findRestrictions(extract, cutter);
+  restrictions.push(...closedNodes(network, closed));
   return { network: { ...network, restrictions }, leftOut };
 }
 
@@ -53,7 +54,9 @@ class RoadCutter {
   readonly nodeOf: Int32Array;
   /** The network's edges by the way that they were cut from. */
   readonly edgesOfWay = new Map<number, number[]>();
-  /** How many roads pass each node of the extract, counted up to 2. */
+  /** The network's nodes where something lets no car pass. */
+  readonly closed = new Set<number>();
+  /** How many roads pass each node of the extract, counted up to 2. One that is closed there counts as two. */
   private readonly uses: Uint8Array;
   private readonly boxE6: Box;
 
@@ -70,7 +73,9 @@ class RoadCutter {
   countUses(way: number): void {
     const { first, refs } = this.extract.ways;
     for (let r = first[way]; r < first[way + 1]; r++) {
-      if (refs[r] !== MISSING_NODE && this.uses[refs[r]] < 2) this.uses[refs[r]]++;
+      const node = refs[r];
+      if (node === MISSING_NODE || this.uses[node] === 2) continue;
+      this.uses[node] = closesRoad(this.extract.nodes.tags(node)) ? 2 : this.uses[node] + 1;
     }
   }
 
@@ -149,6 +154,7 @@ class RoadCutter {
         // A way that stops at a node in its middle goes on where the extract has no data.
         (this.uses[node] < 2 && !isWayEnd ? NodeFlag.boundary : 0);
       this.nodeOf[node] = this.network.nodes.push({ lon, lat, flags }) - 1;
+      if (closesRoad(tags)) this.closed.add(this.nodeOf[node]);
     }
     return this.nodeOf[node];
   }

@@ -68,3 +68,21 @@ export function findRestrictions(
   }
   return { restrictions, leftOut };
 }
+
+/**
+ * Forbids to pass the given nodes where nothing but one road runs through them. The road is not cut apart: a car that
+ * gets through all the same is still followed on the map.
+ */
+export function closedNodes({ edges }: RoadNetwork, closed: ReadonlySet<number>): TurnRestriction[] {
+  const ends = new Map<number, number[]>(Array.from(closed, node => [node, []]));
+  edges.forEach(({ from, to }, e) => {
+    ends.get(from)?.push(e);
+    ends.get(to)?.push(e);
+  });
+  return Array.from(ends)
+    .filter(([, meeting]) => meeting.length === 2)
+    .flatMap(([via, [a, b]]) => [
+      { kind: RestrictionKind.no, from: a, via, to: b },
+      { kind: RestrictionKind.no, from: b, via, to: a },
+    ]);
+}

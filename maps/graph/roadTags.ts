@@ -19,7 +19,7 @@ export function roadTags(tags: Tags): RoadTags | null {
   const highway = tags.highway ?? '';
   const isLink = highway.endsWith('_link');
   const cls = (ROAD_CLASS_NAMES as readonly string[]).indexOf(highway.replace(/_link$/, ''));
-  const access = tags.motorcar ?? tags.motor_vehicle ?? tags.vehicle ?? tags.access ?? 'yes';
+  const access = accessOf(tags) ?? 'yes';
   if (cls < 0 || tags.area === 'yes' || CLOSED.has(access)) return null;
 
   const isRoundabout = tags.junction === 'roundabout' || tags.junction === 'circular';
@@ -59,6 +59,22 @@ const UNPAVED = new Set(
     ' ',
   ),
 );
+
+/** Whether something on the road lets no car pass. Gates do, unless they say otherwise. */
+export function closesRoad(tags: Tags): boolean {
+  if (!tags.barrier) return false;
+  const access = accessOf(tags);
+  return access === undefined ? IMPASSABLE.has(tags.barrier) : CLOSED.has(access);
+}
+
+const IMPASSABLE = new Set(
+  'bollard block jersey_barrier chain log debris planter wall fence rope stile cycle_barrier'.split(' '),
+);
+
+/** What the tags say of cars, the most special one first. */
+function accessOf(tags: Tags): string | undefined {
+  return tags.motorcar ?? tags.motor_vehicle ?? tags.vehicle ?? tags.access;
+}
 
 function isSet(value: string | undefined): boolean {
   return value !== undefined && value !== 'no';
