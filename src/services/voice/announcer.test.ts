@@ -64,6 +64,16 @@ it('does not repeat a turn that follows at once, unless there is time', () => {
   expect([say(6), say(2)]).toEqual(['now 20', 'now 20, now 6']);
 });
 
+it('does not take a lost car that speeds up for one that comes to its turn', () => {
+  const announcer = new Announcer();
+  const maneuvers = [at('depart', 0), at('left', 1000), at('arrive', 2000)];
+  const say = (toM: number, speedMps: number, state: GuidanceStep['state']) =>
+    words(announcer.update(input(maneuvers, 1000 - toM, { speedMps, state })));
+  expect(say(85, 6, 'on')).toBe('prepare 100');
+  expect([say(85, 14, 'leaving'), say(85, 14, 'unsure')]).toEqual(['', '']);
+  expect(say(84, 14, 'on')).toBe('now 84');
+});
+
 it('keeps what it said when a new plan keeps the turn, and says it anew for another turn', () => {
   const announcer = new Announcer();
   const say = (planId: number, maneuvers: Maneuver[], alongM: number) =>

@@ -71,6 +71,7 @@ export class Announcer {
   private maneuvers: readonly Maneuver[] = [];
   private nextIndex = 0;
   private alongM = 0;
+  private speedMps = 0;
   /** Indexes of the maneuvers that were told, "following" right after the one before. */
   private said: Record<Stage | 'following', Set<number>> = {
     prepare: new Set(),
@@ -89,6 +90,10 @@ export class Announcer {
   /** What is to be said now, in this order; mostly nothing. */
   update(input: AnnouncerInput): Announcement[] {
     const due: Announcement[] = [];
+    // The distance to a turn stands still while the car is lost. Its speed must not call for the turn then.
+    const { state, alongM } = input.guidance;
+    const isLost = state !== 'on' && alongM === this.alongM && input.planId === this.planId;
+    if (!isLost) this.speedMps = input.speedMps;
     if (input.planId !== this.planId) this.adoptPlan(input, due);
     this.maneuvers = input.maneuvers;
     this.nextIndex = input.guidance.nextIndex;
@@ -147,11 +152,11 @@ export class Announcer {
     this.passedStop = passedStop;
   }
 
-  private tellManeuver({ maneuvers, guidance, speedMps }: AnnouncerInput, due: Announcement[]): void {
+  private tellManeuver({ maneuvers, guidance }: AnnouncerInput, due: Announcement[]): void {
     const { nextIndex, thenIndex, toNextM } = guidance;
     const maneuver = maneuvers[nextIndex];
     if (!maneuver || maneuver.kind === 'depart' || maneuver.kind === 'arrive') return;
-    const { config, said } = this;
+    const { config, said, speedMps } = this;
     const forwardMps = Math.max(0, speedMps);
     const nowM = nowDistanceM(maneuver.kind, speedMps, config);
     if (toNextM <= nowM) {
