@@ -131,18 +131,19 @@ describe('the dot', { timeout: 30_000 }, () => {
   });
 
   it.each([
-    ['drags it on and on', 2, undefined, 90, withRoads(), 30],
-    ['stops 200 m off and stays there', 4, 200, 90, withRoads(), 30],
-    ['stays 200 m off where there is no map', 4, 200, 90, new Navigator(), 200],
-    ['begins in the first minute', 4, undefined, 50, new Navigator(), 200],
+    ['drags it on and on', 2, undefined, 90, withRoads(), 30, 5],
+    ['stops 200 m off and stays there', 4, 200, 90, withRoads(), 30, 5],
+    ['stays 200 m off where there is no map', 4, 200, 90, new Navigator(), 200, 5],
+    ['begins in the first minute', 4, undefined, 50, new Navigator(), 200, 5],
+    ['begins in the first half minute', 3, undefined, 25, withRoads(), 40, 12],
   ])(
     'sees through a spoofer who leaves slowly and %s, and trusts true fixes at once',
-    (_, speedMps, untilM, fromS, nav, driftM) => {
+    (_, speedMps, untilM, fromS, nav, driftM, fooledS) => {
       const drag = { kind: 'dragged' as const, fromS, toS: 500, headingRad: 1, speedMps, untilM };
       const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { satellites: { interference: [drag] } });
       const { moments, worstM } = follow(nav, trip);
       const fooled = moments.filter(m => m.trust === 'TRUSTED' && m.errorM > 50);
-      expect(fooled.length).toBeLessThanOrEqual(5);
+      expect(fooled.length).toBeLessThanOrEqual(fooledS);
       expect(worstM(120)).toBeLessThan(driftM);
       expect(moments.find(m => m.atS > 500 && m.trust === 'TRUSTED')!.atS).toBeLessThan(510);
     },

@@ -78,8 +78,10 @@ export class Witness {
     this.e = first.e;
     this.n = first.n;
     this.psi = ekf.psi;
-    // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes.
-    const scaleSigma = (2 * first.sigmaM) / Math.max(1, first.distanceM);
+    // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes. After a short
+    // way they tell nothing, and the scale is as sure as that of any car.
+    const taughtSigma = (2 * first.sigmaM) / Math.max(1, first.distanceM);
+    const scaleSigma = Math.min(taughtSigma, ekf.config.initSpeedScaleSigma);
     this.driftShare = hypot(config.driftShare, scaleSigma);
   }
 

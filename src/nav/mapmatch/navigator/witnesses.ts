@@ -23,6 +23,12 @@ export const DEFAULT_WITNESS_CONFIG = {
   provenUs: 15_000_000,
   /** The middle one of the latest so many tells by how much their covariance has to grow. */
   provenKept: 7,
+  /**
+   * The first tests may have been taken on fixes that were led away already. Until there are more than so many, fixes this
+   * far off count as if the witnesses were as good as they claim: no reflection reaches so far.
+   */
+  fewProven: 2,
+  fewProvenFloorM: 80,
   /** Squared offset, in units of its variance, that refutes a fix: four sigmas. */
   gate: 16,
   /** Reflections reach so far, and a smaller lie does no harm. */
@@ -167,7 +173,7 @@ export class Witnesses {
     for (const witness of this.list) {
       const { awayM, sigmaM, nis, phoneTurned } = witness.testify(fix);
       this.prove(witness, fix.tUs, nis);
-      const far = nis > gate && awayM >= floorM;
+      const far = (nis > gate && awayM >= floorM) || this.refutesEarly(awayM, nis);
       // Fixes that left the car left all witnesses. One alone was called from a filter that reflections had turned.
       const refutes = far && !elderAgrees && (offRoads || !phoneTurned);
       if (nis <= gate && awayM < floorM) elderAgrees = true;
@@ -176,6 +182,12 @@ export class Witnesses {
       }
     }
     return slip;
+  }
+
+  private refutesEarly(awayM: number, nis: number): boolean {
+    const { fewProven, fewProvenFloorM, gate } = this.config;
+    const { length } = this.record;
+    return length > 0 && length <= fewProven && nis > gate && awayM >= fewProvenFloorM;
   }
 
   private prove(witness: Witness, tUs: number, nis: number): void {
