@@ -96,7 +96,8 @@ export class HomeScreen {
 
   /** Waits for the card that says this, and takes its pictures. */
   async shoot(name: string, key: TextKey, views = ALL): Promise<void> {
-    await this.text(key).waitFor();
+    // The car may have a kilometre to go until then.
+    await this.text(key).waitFor({ timeout: 90_000 });
     for (const view of views) {
       await this.show(VIEWS[view]);
       await this.page.waitForTimeout(VIEWS[view].settlesMs);
