@@ -15,9 +15,9 @@ export async function fingerOn(page: Page) {
     session.send('Input.dispatchTouchEvent', { type, touchPoints: at ? [at] : [] });
   const lift = () => send('touchEnd');
 
+  /** Doesn't wait for the page before lifting: a busy one would make a long press of it. */
   async function tapAt(at: Point) {
-    await send('touchStart', at);
-    await lift();
+    await Promise.all([send('touchStart', at), lift()]);
   }
   return {
     tapAt,

@@ -79,16 +79,18 @@ it('leads from the map through all eight lessons, and remembers them', { timeout
   await finger.hold(streets(317, 284));
   await tap('Я тут');
   await sees('Рухайте мапу, доки позначка не стане на авто.');
-  // The map glides until the point that the finger held is in the middle, which puts the car here.
-  const aside = streets(112, 141);
-  await expect
-    .poll(async () => {
-      const { x, y, width, height } = (await page.locator('image').boundingBox())!;
-      return Math.hypot(x + width / 2 - aside.x, y + height / 2 - aside.y);
-    })
-    .toBeLessThan(1);
+  const carComesTo = ({ x, y }: { x: number; y: number }) =>
+    expect
+      .poll(async () => {
+        const car = (await page.locator('image').boundingBox())!;
+        return Math.hypot(car.x + car.width / 2 - x, car.y + car.height / 2 - y);
+      })
+      .toBeLessThan(1);
+  // The map glides until the point that the finger held is in the middle.
+  await carComesTo(streets(112, 141));
   await finger.drag(streets(100, 100), streets(160, 170));
   await finger.lift();
+  await carComesTo(streets(179, 215));
   await tap('Тут');
   await sees('Куди дивиться капот?');
   await finger.tapAt(streets(179, 120));
