@@ -1,6 +1,5 @@
 // The street of rooms under src/ leads one way: fails for each import against it. Types count too, tests don't.
-import { readdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path/posix';
+import { filesIn, importsOf } from './imports.mjs';
 
 const GROUND = ['platform', 'nav', 'i18n', 'vehicle', 'triplog'];
 const PARTS = ['config', 'providers', 'components'];
@@ -28,7 +27,6 @@ const ROOMS = {
 
 const OUTSIDE = /^(maps|bench|e2e|scripts)\//;
 const TEST = /\.test\.tsx?$|\/testing\//;
-const IMPORT = /\b(?:from|import|require|URL)\s*\(?\s*['"](\.[^'"]+)['"]/g;
 
 /** The last that fits: a room within another stands below it in the table. */
 function roomOf(path) {
@@ -44,10 +42,8 @@ function complaint(file, imported) {
   return `${room} may import ${ROOMS[room].join(', ') || 'nothing outside itself'}`;
 }
 
-const files = readdirSync('src', { recursive: true }).map(name => join('src', name.replaceAll('\\', '/')));
-for (const file of files.filter(name => /\.tsx?$/.test(name) && !TEST.test(name))) {
-  for (const [, path] of readFileSync(file, 'utf8').matchAll(IMPORT)) {
-    const imported = join(dirname(file), path);
+for (const file of filesIn('src').filter(name => /\.tsx?$/.test(name) && !TEST.test(name))) {
+  for (const imported of importsOf(file)) {
     const reason = complaint(file, imported);
     if (!reason) continue;
     console.error(`${file} imports ${imported}: ${reason}.`);

@@ -30,7 +30,7 @@ export async function command(body) {
  */
 export async function run(name, program, args, { remedy, show = false, env = {} } = {}) {
   const started = Date.now();
-  process.stdout.write(`· ${name}${show ? '\n' : ' … '}`);
+  begin(name, show);
   const child = spawn(program, args, {
     stdio: ['ignore', show ? 'inherit' : 'pipe', show ? 'inherit' : 'pipe'],
     env: { ...process.env, ...env },
@@ -47,13 +47,34 @@ export async function run(name, program, args, { remedy, show = false, env = {} 
     });
     child.on('close', resolve);
   });
-  const seconds = ((Date.now() - started) / 1000).toFixed(1);
   if (code === 0) {
-    console.log(show ? `  ${name}: ${seconds} s` : `${seconds} s`);
+    end(name, `${((Date.now() - started) / 1000).toFixed(1)} s`);
     return output;
   }
-  if (!show) console.log(`failed\n\n${output.trimEnd()}`);
+  end(name, 'failed');
+  if (!show) console.log(`\n${output.trimEnd()}`);
   throw new Failure(`${name}: ${program} ended with code ${code}.`, remedy);
+}
+
+/** The step whose line waits for its end: another one that speaks first moves that end to a line of its own. */
+let waiting = null;
+
+function begin(name, show) {
+  process.stdout.write(`${waiting ? '\n' : ''}· ${name}${show ? '\n' : ' … '}`);
+  waiting = show ? null : name;
+}
+
+function end(name, result) {
+  console.log(waiting === name ? result : `${waiting ? '\n' : ''}  ${name}: ${result}`);
+  waiting = null;
+}
+
+/** Runs steps side by side. All of them end before the first failure is told, so that its reason stands last. */
+export async function together(...steps) {
+  const results = await Promise.allSettled(steps);
+  const failed = results.find(({ status }) => status === 'rejected');
+  if (failed) throw failed.reason;
+  return results.map(({ value }) => value);
 }
 
 /** Runs a tool from the project's packages. */

@@ -1,23 +1,26 @@
 // Everything that is built is checked here; continuous integration runs the same command.
 import { prepareBrowser } from './browser.mjs';
+import { checkSources, runBrowserTests, runUnitTests } from './checks.mjs';
 import { ensurePackages } from './packages.mjs';
-import { command, run, tool } from './steps.mjs';
+import { command, Failure, together } from './steps.mjs';
+import { testsCalled } from './testFiles.mjs';
 
 await command(async () => {
+  const names = process.argv.slice(2);
   await ensurePackages();
-  await tool('format, lint and imports', 'biome', ['check', '--error-on-warnings', '.'], {
-    remedy: '"npm run format" mends most of it.',
-  });
-  await run('rooms', process.execPath, ['scripts/rooms.mjs'], {
-    remedy: 'Move what both rooms need into the lower one, or hand it over as an argument.',
-  });
-  await tool('types', 'tsc', ['--noEmit'], { remedy: 'Mend the types named above.' });
-  await tool('unit tests', 'vitest', ['run'], { show: true, remedy: 'Run one file with "npx vitest FILE".' });
-
-  const browser = await prepareBrowser();
-  await tool('browser tests', 'vitest', ['run', '--config', 'e2e/vitest.config.mts'], {
-    show: true,
-    env: { VUROV_BROWSER: browser },
-    remedy: 'Run one file with "npx vitest --config e2e/vitest.config.mts FILE".',
-  });
+  await (names.length > 0 ? runCalled(names) : runAll());
 });
+
+async function runAll() {
+  await checkSources();
+  const [browser] = await together(prepareBrowser(), runUnitTests());
+  await runBrowserTests(browser);
+}
+
+async function runCalled(names) {
+  const { unit, browser } = testsCalled(names);
+  if (unit.length + browser.length === 0)
+    throw new Failure(`No test is called ${names.join(' or ')}.`, 'Name a test file, or a part of its path.');
+  if (unit.length > 0) await runUnitTests(unit);
+  if (browser.length > 0) await runBrowserTests(await prepareBrowser(), browser);
+}

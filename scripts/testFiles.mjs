@@ -1,0 +1,62 @@
+// Which tests there are, and which of them a change touches.
+import { execFileSync } from 'node:child_process';
+import { filesIn, importsOf } from './imports.mjs';
+
+const CODE = /\.m?[jt]sx?$/;
+const UNIT_TEST = /\.test\.tsx?$/;
+const BROWSER_TEST = /\.e2e\.ts$/;
+
+function codeFiles() {
+  return ['src', 'maps', 'bench', 'scripts', 'e2e'].flatMap(filesIn).filter(file => CODE.test(file));
+}
+
+/** The tests whose paths hold one of the names. */
+export function testsCalled(names) {
+  const called = codeFiles().filter(file => names.some(name => file.includes(name)));
+  return {
+    unit: called.filter(file => UNIT_TEST.test(file)),
+    browser: called.filter(file => BROWSER_TEST.test(file)),
+  };
+}
+
+/** Files that differ from what others have: uncommitted, new, or committed since the branch left its upstream. */
+export function changedFiles() {
+  const git = (...args) =>
+    execFileSync('git', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
+  let base = 'HEAD';
+  try {
+    base = git('merge-base', 'HEAD', '@{upstream}').trim();
+  } catch {
+    // A branch without an upstream: what is committed counts as checked.
+  }
+  const paths =
+    git('diff', '--name-only', '--diff-filter=d', '--relative', base) +
+    git('ls-files', '--others', '--exclude-standard');
+  return paths.split('\n').filter(Boolean);
+}
+
+/** The unit tests that reach one of these files through imports, those first that are nearest to it. */
+export function testsTouchedBy(changed) {
+  const users = new Map();
+  for (const file of codeFiles()) {
+    for (const imported of importsOf(file, { types: false }).map(moduleOf)) {
+      if (!users.has(imported)) users.set(imported, []);
+      users.get(imported).push(file);
+    }
+  }
+  // A map grows while it is walked, so this reaches one import farther with each round.
+  const reached = new Set(changed.filter(file => CODE.test(file)));
+  const modules = new Set([...reached].map(moduleOf));
+  for (const module of modules) {
+    for (const user of users.get(module) ?? []) {
+      reached.add(user);
+      modules.add(moduleOf(user));
+    }
+  }
+  return [...reached].filter(file => UNIT_TEST.test(file));
+}
+
+/** The path that imports say: without its ending, and the same for a device's module and its twin in memory. */
+function moduleOf(path) {
+  return path.replace(/(\.memory)?(\.d)?\.m?[jt]sx?$/, '');
+}
