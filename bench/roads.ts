@@ -13,6 +13,7 @@ import {
   VERTEX_BYTES,
 } from '../src/nav/mapmatch/graph/format';
 import { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
+import type { SharedRoadGraph } from '../src/services/offline-map/roadGraphFile';
 
 export const CITIES = ['Odesa', 'Chisinau'] as const;
 export type City = (typeof CITIES)[number];
@@ -32,6 +33,21 @@ export function openRoads(bytes: Uint8Array): TiledRoadGraph {
   const lat = Math.atan(Math.sinh(Math.PI * (1 - (2 * (y0 + ny / 2)) / size)));
   graph.setFrame(new LocalFrame({ lat: (lat * 180) / Math.PI, lon: ((x0 + nx / 2) / size) * 360 - 180 }));
   return graph;
+}
+
+/** A city as the only installed region. */
+export function oneMap(bytes: Uint8Array) {
+  const entry = {
+    ...{
+      key: 'city:1',
+      region: 'city',
+      graph: openRoads(bytes),
+      file: { path: '', centre: { lat: 0, lon: 0 } },
+    },
+    close() {},
+  } satisfies SharedRoadGraph;
+  entry.file.centre = entry.graph.frame.origin;
+  return { current: () => entry, subscribe: () => () => {} };
 }
 
 const TILES_TO_UKRAINE = 57;

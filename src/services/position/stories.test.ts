@@ -3,56 +3,14 @@ import { recordedMinute } from '../../../bench/recordedMinute';
 import type { LatLon } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
 import { inProcessLink } from '../../nav/mapmatch/host/inProcessLink';
-import { CENTRE, openTown, TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
+import { TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
 import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
-import { type DriveOptions, routeThrough, simulateDrive } from '../../nav/mapmatch/sim/drive';
-import type { SharedRoadGraph } from '../offline-map/roadGraphFile';
-import type { NavigatorServiceDeps } from './navigatorService';
-import { type CarRig, createCarRig, VIN } from './testing/carRig';
+import { createCarRig, VIN } from './testing/carRig';
+import { drive, parkedAtB, townMap } from './testing/town';
 import { quantile } from './testing/wholeDrive';
 
 const { B, C, D, F } = TOWN.at;
 const MOSCOW = { lat: 55.97, lon: 37.41 };
-
-function drive(junctions: string, options: DriveOptions = {}) {
-  const roads = openTown();
-  return simulateDrive(roads, routeThrough(roads, [...junctions].map(TOWN.node)), options);
-}
-
-/** The roads of the town as the active region, and a switch to another release of them. */
-function townMap() {
-  let key = 'town:1';
-  let changed = () => {};
-  const entry = (): SharedRoadGraph => ({
-    ...{ key, region: 'town', graph: openTown(), file: { path: '/town', centre: CENTRE } },
-    close() {},
-  });
-  const roadGraph: NonNullable<NavigatorServiceDeps['roadGraph']> = {
-    current: entry,
-    subscribe(listener) {
-      changed = listener;
-      return () => {};
-    },
-  };
-  return {
-    roadGraph,
-    install(next: string) {
-      key = next;
-      changed();
-    },
-  };
-}
-
-/** The car has driven to B and was switched off there. */
-function parkedAtB(): CarRig {
-  const rig = createCarRig();
-  rig.setEngine('engine-running');
-  rig.drive(drive('ABEFCB'));
-  rig.setEngine('ignition-off');
-  rig.pass(20);
-  rig.told();
-  return rig;
-}
 
 const apart = (a: LatLon | null, b: LatLon) => (a ? haversineM(a, b) : Number.NaN);
 

@@ -46,7 +46,10 @@ export function onGnss(s: PositionState, record: GnssRecord): void {
 
 export function onImu(s: PositionState, rows: readonly MotionRow[]): void {
   const samples = rows.map(toImuSample);
-  for (const imu of samples) s.queue.add({ tUs: imu.tUs, imu });
+  for (const imu of samples) {
+    s.queue.add({ tUs: imu.tUs, imu });
+    s.motion.push(imu);
+  }
   phoneImu(s, samples);
   flush(s, () => {
     // With the car's speed the dot moves at each fix and tick, and that is enough.
@@ -65,7 +68,8 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
     deps.note('nav restart: the car answers again, from the parked pose kept for it');
     createNavigator(s);
   }
-  if (Math.abs(sample.raw) >= DRIVE_OFF_KPH) {
+  arrived.isDriving = Math.abs(sample.raw) >= DRIVE_OFF_KPH;
+  if (arrived.isDriving) {
     arrived.movingUs = nowUs;
     leaveParkedPose(s);
     if (hold.current) {

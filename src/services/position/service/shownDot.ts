@@ -1,26 +1,29 @@
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import type { NavigatorView } from '../../../nav/mapmatch/host/navigatorHost';
+import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
 import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';
 import { mapFixToPosition } from '../../../triplog/satelliteFix';
+import type { TakenFix } from '../inputs';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/hypothesis';
 import { ahead } from '../puck/localMetres';
 import { steadyDot } from '../puck/steadyDot';
 import type { ShownPosition } from '../shownPosition';
+import { leftBehindM } from './lastNews';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
 import { logPosition } from './positionRows';
-import { carAnswers, isPhoneInCar, type PositionState, reorderUs } from './state';
+import { carAnswers, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
 import { keepPoseForCar, updateParkedCar } from './storedPoses';
 
 /** So long after an accepted satellite fix the dot counts as fused with it. */
 const FUSED_WINDOW_US = 3_000_000;
 const LONGEST_LEAD_S = 1;
 const ALTERNATIVE_MIN_WEIGHT = 0.05;
-/** A car can leave a fix behind at this speed. */
-const DOUBTFUL_FIX_GROWS_MPS = 15;
 const SETTLING_US = 500_000;
+/** A smaller change of the accuracy is not worth a word to everybody. */
+const LEAST_CHANGE_M = 1;
 
 /** What `setPosition` adds itself to every position. */
 type Added = 'simulatedOutage' | 'poseQuestion' | 'manual' | 'speedLimit' | 'cameraAhead' | 'waitingForCar';
@@ -105,9 +108,14 @@ function showDot(s: PositionState): void {
   if (hold.current && !carSpeaks) {
     showPlacing(s, moment);
   } else if (!showPhone(s, moment)) {
-    if (nav && carSpeaks) showNavigator(s, nav, estimate, moment);
-    else showPlainFix(s, moment);
+    if (nav && carSpeaks && (tellsSpeed(s) || isFused(s, moment))) showNavigator(s, nav, estimate, moment);
+    else showLastNews(s, moment);
   }
+}
+
+/** Satellites have just borne out where the car is. */
+function isFused({ run }: PositionState, { trust, nowUs }: Pick<Moment, 'trust' | 'nowUs'>): boolean {
+  return trust === 'TRUSTED' && nowUs - run.acceptedSatelliteUs < FUSED_WINDOW_US;
 }
 
 function showPlacing(s: PositionState, { trust, timestamp, lastTrustedFixAt }: Moment): void {
@@ -128,10 +136,10 @@ function showPlacing(s: PositionState, { trust, timestamp, lastTrustedFixAt }: M
 }
 
 /** False when the phone does not speak for the car, or has nothing to say. */
-function showPhone(s: PositionState, { nowUs, trust, timestamp, lastTrustedFixAt }: Moment): boolean {
+function showPhone(s: PositionState, moment: Moment): boolean {
   const estimate = phoneStandsIn(s) && phoneEstimate(s);
-  const isFused = trust === 'TRUSTED' && nowUs - s.run.acceptedSatelliteUs < FUSED_WINDOW_US;
-  if (!estimate || isFused) return false;
+  if (!estimate || isFused(s, moment)) return false;
+  const { trust, timestamp, lastTrustedFixAt } = moment;
   const { drawn } = s.run;
   const { headingRad, speedMps, accuracyM, alternatives, drivenM, tUs } = estimate;
   const { lat, lon } = steadyDot(estimate, drawn.dot, estimate);
@@ -149,8 +157,9 @@ function showNavigator(
   s: PositionState,
   nav: NavigatorView,
   estimate: NavigatorEstimate,
-  { nowUs, trust, timestamp, lastTrustedFixAt }: Moment,
+  moment: Moment,
 ): void {
+  const { nowUs, trust, timestamp, lastTrustedFixAt } = moment;
   const { run, notes, arrived, route } = s;
   const { drawn, pose } = run;
   const { mapMatch, speedMps, tUs } = estimate;
@@ -158,8 +167,11 @@ function showNavigator(
   notes.mapMatch(mapMatch);
   notes.doubt(dr?.doubtM);
 
-  const isFused = dr !== null && trust === 'TRUSTED' && tUs - run.acceptedSatelliteUs < FUSED_WINDOW_US;
-  const puck = puckHypothesis(estimate, { allowed: dr !== null && !isFused, route, last: drawn.puck });
+  const fused = dr !== null && isFused(s, { trust, nowUs: tUs });
+  // Without its speed the car may have left the road that the map matcher follows.
+  const isBlind = !fused && !tellsSpeed(s);
+  const allowed = dr !== null && !fused;
+  const puck = isBlind ? null : puckHypothesis(estimate, { allowed, route, last: drawn.puck });
   drawn.puck = puck && { lat: puck.lat, lon: puck.lon, headingRad: puck.headingRad, tUs };
   const steadied = puck && steadyDot(puck, drawn.dot, { speedMps, tUs });
   drawn.dot = puck && steadied && { ...steadied, headingRad: puck.headingRad, tUs };
@@ -172,15 +184,17 @@ function showNavigator(
   const behindUs = nowUs - tUs;
   const leadM = isReckoned ? (speedMps ?? 0) * Math.min(LONGEST_LEAD_S, Math.max(0, behindUs / 1e6)) : 0;
   const { lat, lon } = led(steadied ?? estimate, headingRad, leadM);
+  const accuracyM = puckAccuracyM(estimate, puck);
+  s.shown.news = { tUs: nowUs, accuracyM, speedMps, motion: s.motion.until(nowUs) };
   const position: PlainPosition = {
-    ...{ lat, lon, headingRad, headingSigmaRad: dr?.headingSigmaRad, speedMps },
-    accuracyM: puckAccuracyM(estimate, puck),
+    ...{ lat, lon, headingRad, headingSigmaRad: dr?.headingSigmaRad },
+    ...{ speedMps: isBlind ? undefined : speedMps, accuracyM },
     mapMatch: mapMatch?.state,
     parkedOffRoad: dr?.parkedOffRoad,
     restsOnParkedPose: pose.startedParked && nav.restsOnStoredPose ? true : undefined,
     sinceDriverM: dr?.sinceDriverM,
     alternatives: alternativesTo(puck, estimate, leadM),
-    source: isFused ? 'fused' : isReckoned ? 'dr' : 'gnss',
+    source: fused ? 'fused' : isReckoned ? 'dr' : 'gnss',
     ...{ trust, timestamp, lastTrustedFixAt, distanceSinceTrustedM: nav.distanceSinceTrustedM },
     ...{ rawGnss: arrived.fix?.raw, satelliteFix: arrived.satelliteFix?.raw },
   };
@@ -188,36 +202,54 @@ function showNavigator(
   setPosition(s, position, { behindUs, roads: roads ?? undefined });
 }
 
-function showPlainFix(s: PositionState, { nowUs, trust, lastTrustedFixAt }: Moment): void {
-  const { shown, plainFix, arrived } = s;
-  const { position } = shown;
-  const isDoubtful = trust === 'UNTRUSTED' || trust === 'REACQUIRING';
-  const isSame =
-    position?.source === 'gnss' &&
-    position.timestamp === plainFix?.raw.timestamp &&
-    position.trust === trust &&
-    !isDoubtful;
+/** Nothing speaks for the car: the last that was known of it holds, and says less with each second. */
+function showLastNews(s: PositionState, moment: Moment): void {
+  const { shown, plainFix, arrived, host } = s;
+  const { position, estimate } = shown;
   const isReckoned = position?.source === 'dr' || position?.source === 'fused';
   // In a garage the last fix is the one from the road outside.
   const isNews = plainFix?.isSatellite && plainFix.record.timestampUs > shown.reckonedUs;
   if (isReckoned && !isNews) {
-    if (position.trust !== trust) setPosition(s, { ...position, trust });
-  } else if (plainFix && !isSame) {
-    const fix: PlainPosition = mapFixToPosition(plainFix.record, trust, lastTrustedFixAt);
-    if (isDoubtful) {
-      const ageS = Math.max(0, nowUs - plainFix.record.timestampUs) / 1e6;
-      fix.accuracyM += DOUBTFUL_FIX_GROWS_MPS * ageS;
-      fix.speedMps = undefined;
-      fix.rawGnss = arrived.fix?.raw;
-    }
-    setPosition(s, fix);
+    if (host.nav && arrived.isDriving && estimate?.mode === 'dr')
+      showNavigator(s, host.nav, estimate, moment);
+    else showAged(s, position, moment);
+  } else if (plainFix) {
+    showPlainFix(s, plainFix, moment);
   } else if (position?.source === 'manual') {
     shown.position = null;
     s.changes.emit();
-  } else if (position && (position.trust !== trust || position.manual)) {
-    setPosition(s, { ...position, trust });
+  } else if (position && (position.trust !== moment.trust || position.manual)) {
+    setPosition(s, { ...position, trust: moment.trust });
   }
 }
+
+function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment): void {
+  const { shown, arrived } = s;
+  const { trust, nowUs, lastTrustedFixAt } = moment;
+  const dot: PlainPosition = mapFixToPosition(fix.record, trust, lastTrustedFixAt);
+  const { accuracyM, speedMps } = dot;
+  const tUs = fix.record.timestampUs;
+  if (shown.news?.tUs !== tUs) shown.news = { tUs, accuracyM, speedMps, motion: s.motion.until(nowUs) };
+  if (isDoubtful(trust)) dot.rawGnss = arrived.fix?.raw;
+  if (fix.isSatellite) dot.satelliteFix = arrived.satelliteFix?.raw;
+  showAged(s, dot, moment);
+}
+
+function showAged(s: PositionState, dot: PlainPosition, { trust, nowUs }: Moment): void {
+  const { position, news } = s.shown;
+  const behindM = news ? leftBehindM(news, s.motion, nowUs, isDoubtful(trust)) : 0;
+  const accuracyM = (news?.accuracyM ?? dot.accuracyM) + behindM;
+  const isSame =
+    position?.source === dot.source &&
+    position.timestamp === dot.timestamp &&
+    position.trust === trust &&
+    position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
+    Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
+  if (isSame) return;
+  setPosition(s, { ...dot, trust, accuracyM, speedMps: behindM > 0 ? undefined : dot.speedMps });
+}
+
+const isDoubtful = (trust: TrustState) => trust === 'UNTRUSTED' || trust === 'REACQUIRING';
 
 function publishAgainIfDue(s: PositionState): void {
   const { position, setUs } = s.shown;

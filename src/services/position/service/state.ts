@@ -18,6 +18,8 @@ import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { SimulatedOutageTool } from '../simulatedOutage';
 import { MapMatchTiming } from '../timing/mapMatchTiming';
 import { type CompleteDeps, type NavigatorServiceDeps, withDefaults } from './deps';
+import type { LastNews } from './lastNews';
+import { PhoneMotion } from './phoneMotion';
 
 export interface PhoneState {
   /** The developer wants the phone to stand in for a silent car. */
@@ -70,6 +72,7 @@ export interface PositionState {
   readonly timing: MapMatchTiming;
   readonly outage: SimulatedOutageTool;
   readonly queue: InputQueue;
+  readonly motion: PhoneMotion;
   readonly changes: Emitter<[]>;
   readonly advances: Emitter<[AdvanceEvent]>;
   readonly roadside: Roadside | null;
@@ -87,6 +90,8 @@ export interface PositionState {
     speedUs: number;
     canUs: number;
     movingUs: number;
+    /** The car's last word was that it drives. */
+    isDriving: boolean;
     fix: TakenFix | null;
     satelliteFix: TakenFix | null;
   };
@@ -133,6 +138,8 @@ export interface PositionState {
     testDrive: ShownPosition | null;
     setUs: number;
     waitingForCar: boolean;
+    /** What the standing position rests on. */
+    news: LastNews | null;
     /** Time of the estimate that the dot was last drawn at. */
     reckonedUs: number;
     /** The estimate and the plain fix at the last publication. */
@@ -170,6 +177,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     timing: new MapMatchTiming(() => deps.nowUs() / 1000),
     outage: new SimulatedOutageTool(),
     queue: new InputQueue(),
+    motion: new PhoneMotion(),
     changes: new Emitter(),
     advances: new Emitter(),
     roadside: openLimitGraph
@@ -187,6 +195,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       speedUs: never,
       canUs: never,
       movingUs: never,
+      isDriving: false,
       fix: null,
       satelliteFix: null,
     },
@@ -208,6 +217,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       testDrive: null,
       setUs: never,
       waitingForCar: false,
+      news: null,
       reckonedUs: never,
       estimate: null,
       plainFix: null,
@@ -222,6 +232,7 @@ const REORDER_US = 300_000;
 const CAN_REORDER_US = 500_000;
 const CAN_RECENT_US = 5_000_000;
 const ANSWERS_US = 10_000_000;
+const SPEED_FRESH_US = 3_000_000;
 const MOVED_RECENTLY_US = 60_000_000;
 
 /** How long measurements wait for others of their time. */
@@ -232,6 +243,11 @@ export function reorderUs({ deps, arrived, learnt }: PositionState): number {
 
 export function carAnswers({ deps, arrived }: PositionState): boolean {
   return deps.nowUs() - arrived.speedUs < ANSWERS_US;
+}
+
+/** The car's last word still tells how fast it drives. */
+export function tellsSpeed({ deps, arrived }: PositionState): boolean {
+  return deps.nowUs() - arrived.speedUs < SPEED_FRESH_US;
 }
 
 /** Otherwise its fixes may tell where the driver walks, not where the car is. */

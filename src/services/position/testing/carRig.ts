@@ -55,6 +55,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
   let car: Car = { vin: VIN };
   let remembered: string | null = VIN;
   let engineState: EngineState = 'unknown';
+  let isAsleep = false;
   let ticks: { everyUs: number; nextUs: number; run: () => void }[] = [];
 
   const createService = () =>
@@ -103,6 +104,15 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       engineState = state;
       engine.emit(state, nowUs);
     },
+    /** No adapter was ever there. */
+    forgetCar() {
+      car = null;
+      remembered = null;
+    },
+    /** A phone that sleeps lets no timer run; the test keeps the measurements away. */
+    setAsleep(asleep: boolean) {
+      isAsleep = asleep;
+    },
     /** The system ends the app, without a word to it. */
     kill() {
       ticks = [];
@@ -129,8 +139,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
         nowUs += SLICE_US;
         say(nowUs);
         for (const timer of ticks) {
-          if (timer.nextUs > nowUs) continue;
-          timer.nextUs += timer.everyUs;
+          if (isAsleep || timer.nextUs > nowUs) continue;
+          timer.nextUs = nowUs + timer.everyUs;
           timer.run();
         }
         yield;
@@ -196,7 +206,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
             gnss.emit(recordOf({ ...input.fix, tUs }, nowMs()));
           }
         }
-        gravity = motion.at(-1)?.gravity ?? gravity;
+        if (motion.length === 0) return;
+        gravity = motion[motion.length - 1].gravity;
         imu.emit({ motion, gyro: [], accel: [] });
       };
       for (const _ of rig.passing((inputs[inputs.length - 1].tUs - startUs) / 1e6, report)) {

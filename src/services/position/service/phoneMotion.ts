@@ -1,0 +1,60 @@
+import type { ImuSample } from '../../../nav/mapmatch/imu';
+
+/** Shaking of a phone at rest or in a car that idles, m/s² RMS; driving shakes it more. */
+const STILL_MS2 = 0.2;
+/** Only hands and legs turn a phone so much, rad/s RMS. */
+const CARRIED_RADS = 0.3;
+const WINDOW_S = 1;
+
+/** How long the phone has been doing what, in seconds since the service began. */
+export interface MotionTotals {
+  stillS: number;
+  /** In a hand or a pocket that walks. */
+  carriedS: number;
+  /** As in a car under way, or unseen while the phone slept. */
+  drivenS: number;
+}
+
+/** What the phone's own motion sensors tell of a car that tells nothing. */
+export class PhoneMotion {
+  private readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0 };
+  /** Null on a device that never measured any motion: its totals stay 0. */
+  private lastUs: number | null = null;
+  private seconds = 0;
+  private accelSquares = 0;
+  private gyroSquares = 0;
+
+  push({ tUs, userAccel, gyro }: ImuSample): void {
+    const dtS = this.lastUs === null ? 0 : (tUs - this.lastUs) / 1e6;
+    if (dtS < 0) return;
+    this.lastUs = tUs;
+    if (dtS > WINDOW_S) {
+      this.totals.drivenS += dtS;
+      return;
+    }
+    this.seconds += dtS;
+    this.accelSquares += dtS * square(userAccel);
+    this.gyroSquares += dtS * square(gyro);
+    if (this.seconds >= WINDOW_S) this.endWindow();
+  }
+
+  until(nowUs: number): MotionTotals {
+    const unseenS = this.lastUs === null ? 0 : (nowUs - this.lastUs) / 1e6;
+    const { totals } = this;
+    return unseenS > WINDOW_S ? { ...totals, drivenS: totals.drivenS + unseenS } : { ...totals };
+  }
+
+  private endWindow(): void {
+    const { seconds, totals } = this;
+    if (Math.sqrt(this.gyroSquares / seconds) > CARRIED_RADS) totals.carriedS += seconds;
+    else if (Math.sqrt(this.accelSquares / seconds) > STILL_MS2) totals.drivenS += seconds;
+    else totals.stillS += seconds;
+    this.seconds = 0;
+    this.accelSquares = 0;
+    this.gyroSquares = 0;
+  }
+}
+
+function square([x, y, z]: readonly [number, number, number]): number {
+  return x * x + y * y + z * z;
+}

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { haversineM } from '../../nav/geo/geodesy';
+import { truePoseAt } from '../../nav/mapmatch/sim/drive';
+import type { ShownPosition } from './shownPosition';
+import { type CarRig, createCarRig } from './testing/carRig';
+import { drive, parkedAtB, townMap } from './testing/town';
+
+type Trip = ReturnType<typeof drive>;
+type Hears = Parameters<CarRig['playing']>[2];
+
+interface Second {
+  dot: ShownPosition;
+  errorM: number;
+  carMps: number;
+}
+
+/** The dot in each second of a drive from the given one on. */
+function follow(rig: CarRig, { inputs, truth }: Trip, fromS: number, hears: Hears): Second[] {
+  const shiftUs = rig.nowUs() - truth.startUs;
+  const seconds: Second[] = [];
+  const place = { startUs: truth.startUs, placeAt: (tUs: number) => truePoseAt(truth, tUs) };
+  let slice = 0;
+  for (const _ of rig.playing(inputs, place, hears)) {
+    if (++slice % 10 !== 0 || slice < 10 * fromS) continue;
+    const car = truePoseAt(truth, rig.nowUs() - shiftUs);
+    seconds.push({ dot: rig.dot(), errorM: haversineM(rig.dot(), car), carMps: car.speedMps });
+  }
+  return seconds;
+}
+
+/** Off to the café, with one long red light on the way. */
+const WITH_A_LIGHT = {
+  legs: [
+    { toM: 0, thenStandS: 3 },
+    { toM: 500, thenStandS: 40 },
+    { toM: 1200, thenStandS: 3 },
+  ],
+};
+
+test('jammed and without an adapter, the dot knows less and less while the car drives, and no less while it stands', () => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.forgetCar();
+  const jammedS = 25;
+  const jammed = follow(rig, drive('ABEFCBEDA', WITH_A_LIGHT), jammedS + 3, (input, atS) =>
+    'fix' in input ? atS < jammedS : 'imu' in input,
+  );
+  expect(jammed.some(({ carMps }) => carMps > 8)).toBe(true);
+  for (const { dot, errorM } of jammed) {
+    expect(dot).not.toHaveProperty('speedMps');
+    expect(errorM).toBeLessThan(3 * dot.accuracyM);
+  }
+  const atLight = jammed.filter(({ carMps }) => carMps === 0).slice(2, 35);
+  expect(atLight).toHaveLength(33);
+  expect(atLight.at(-1)!.dot.accuracyM).toBeCloseTo(atLight[0].dot.accuracyM);
+});
+
+test('a car that falls silent in a jam is led on, by a dot that admits what it does not know', () => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.setEngine('engine-running');
+  const [jammedS, silentS] = [50, 60];
+  const seconds = follow(rig, drive('ABEFCBEDA'), silentS + 4, (input, atS) => {
+    return 'fix' in input ? atS < jammedS : 'imu' in input || atS < silentS;
+  });
+  const silent = seconds.slice(0, 30);
+  for (const { dot, errorM } of silent) {
+    expect(dot).toMatchObject({ source: 'dr' });
+    expect(dot).not.toHaveProperty('speedMps');
+    expect(errorM).toBeLessThan(3 * dot.accuracyM);
+  }
+  expect(haversineM(silent[0].dot, silent.at(-1)!.dot)).toBeGreaterThan(100);
+});
+
+test('a parked car stays where it is, as surely as before, until the phone feels it drive off', () => {
+  const rig = parkedAtB();
+  const parked = rig.dot();
+  rig.pass(1800);
+  expect(rig.dot()).toMatchObject({ lat: parked.lat, lon: parked.lon, accuracyM: parked.accuracyM });
+  follow(rig, drive('BAD'), 0, input => 'imu' in input);
+  expect(rig.dot().accuracyM).toBeGreaterThan(200);
+});
