@@ -59,6 +59,7 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
 
   ['offers to place a car that is lost', { position: LOST }, 'placeOffer |'],
   ['but not while it moves', { position: { ...LOST, speedMps: 1 } }, '|'],
+  ['or may move', { position: { ...LOST, speedMps: undefined } }, '|'],
   ['nor where it was parked', { position: { ...LOST, restsOnParkedPose: true } }, '|'],
   [
     'nor off the road where it was left',

@@ -1,6 +1,7 @@
 import type { PermissionAnswer } from '../../platform/permissions';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import type { TripUndoOffer } from '../../services/navigation/tripUndo';
+import { possibleMps } from '../../services/position/possibleSpeed';
 import { refusedFix } from '../../services/position/refusedFix';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
@@ -82,7 +83,8 @@ export interface HomeCards {
 export function homeCards(state: HomeState): HomeCards {
   const { position, route, undo, isTouring, tourAsks } = state;
   const isPlacing = state.placing !== null;
-  const { manual, poseQuestion, simulatedOutage, speedMps = 0 } = position ?? {};
+  const { manual, poseQuestion, simulatedOutage } = position ?? {};
+  const speedMps = possibleMps(position);
   const isDoubted = position !== null && position.trust !== 'TRUSTED';
 
   const explainsStatus = isTouring && tourAsks === 'status';

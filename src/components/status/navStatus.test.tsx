@@ -12,11 +12,14 @@ import { BADGE_BUSY_MAX_MS, useLinkBadge } from './useNavStatus';
 
 afterEach(() => vi.useRealTimers());
 
+const FIX = { lat: 46.48, lon: 30.72, accuracyM: 5, timestamp: 0 };
+
 test.each<[Partial<ShownPosition> | null, AdapterStatus, string]>([
   [null, 'off', 'idle gps_off noFix srcPhone'],
   [null, 'on', 'idle gps_off noFix srcDR'],
   [{ trust: 'NO_FIX', source: 'gnss' }, 'off', 'warn location_searching approxFix srcPhone'],
   [{ trust: 'NO_FIX', source: 'gnss', speedMps: 0 }, 'off', 'idle gps_off noFix srcPhone'],
+  [{ trust: 'NO_FIX', source: 'gnss', satelliteFix: FIX }, 'off', 'idle gps_off noFix srcPhone'],
   [{ trust: 'TRUSTED', source: 'fused' }, 'on', 'ok satellite_alt gpsOk srcGnss'],
   [{ trust: 'UNTRUSTED', source: 'manual' }, 'on', 'bad gpp_maybe untrusted srcManual'],
   [{ trust: 'REACQUIRING', source: 'dr' }, 'on', 'warn sync reacquiring srcVerify'],

@@ -3,6 +3,7 @@ import type { TextKey } from '../../i18n/strings';
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import type { IconName } from '../../platform/icon';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
+import { isApproximate } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { Palette, Tone, ToneName } from '../../theme/palette';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
@@ -55,7 +56,7 @@ export function navStatusFrom(
   t: Translate,
 ): NavStatus {
   const trust = position?.trust ?? 'NO_FIX';
-  const approximate = trust === 'NO_FIX' && position?.source === 'gnss' && position.speedMps === undefined;
+  const approximate = trust === 'NO_FIX' && position !== null && isApproximate(position);
   const { tone, icon, label, sentence } = LOOKS[approximate ? 'approximate' : trust];
   const adapterTone = { on: palette.ok, searching: palette.warn, off: null }[adapter];
   return {

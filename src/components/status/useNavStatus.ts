@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useT } from '../../i18n/provider';
 import { sameBy, useNews, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import { type AdapterStatus, adapterStatusOf } from '../../services/navigation/adapterStatus';
+import { isApproximate } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { usePalette } from '../../theme/palette';
 import { type LinkBadge, linkBadgeOf, type NavStatus, navStatusFrom } from './navStatus';
@@ -14,7 +15,7 @@ export function useNavStatus(
   shown: (position: ShownPosition | null) => readonly unknown[] = () => [],
 ): NavStatus {
   const isSame = sameBy((position: ShownPosition | null) => [
-    ...[position === null, position?.trust, position?.source, position?.speedMps === undefined],
+    ...[position === null, position?.trust, position?.source, position !== null && isApproximate(position)],
     ...shown(position),
   ]);
   const position = useNews(useRuntime().position, isSame);

@@ -45,12 +45,13 @@ test('jammed and without an adapter, the dot knows less and less while the car d
     'fix' in input ? atS < jammedS : 'imu' in input,
   );
   expect(jammed.some(({ carMps }) => carMps > 8)).toBe(true);
-  for (const { dot, errorM } of jammed) {
-    expect(dot).not.toHaveProperty('speedMps');
+  for (const { dot, errorM, carMps } of jammed) {
+    if (carMps > 5) expect(dot).not.toHaveProperty('speedMps');
     expect(errorM).toBeLessThan(3 * dot.accuracyM);
   }
   const atLight = jammed.filter(({ carMps }) => carMps === 0).slice(2, 35);
   expect(atLight).toHaveLength(33);
+  expect(atLight.at(-1)!.dot.speedMps).toBe(0);
   expect(atLight.at(-1)!.dot.accuracyM).toBeCloseTo(atLight[0].dot.accuracyM);
 });
 

@@ -37,7 +37,7 @@ function startCenter({ kept, metered = false }: { kept?: Kept; metered?: boolean
     recorder: fakeSource<ReturnType<UpdateActivity['recorder']['getSnapshot']>>({ state: 'idle' }),
     routes: fakeSource<object | null>(null),
     link: fakeSource({ link: 'idle' as const }),
-    position: fakeSource({ speedMps: 0 }),
+    position: fakeSource({ source: 'fused' as const, speedMps: 0 }),
     carScreen: observable(false),
   };
   return { ...app, notices, activity, start: () => app.center.startUpdateCenter(activity) };

@@ -17,7 +17,7 @@ import {
   onNetworkChange,
 } from '../offline-map/downloadNetwork';
 import { type OfflineMaps, offlineMaps } from '../offline-map/offlineMaps';
-import type { ShownPosition } from '../position/shownPosition';
+import { possibleMps } from '../position/possibleSpeed';
 import { UPDATES_ORIGIN } from '../settings/buildSettings';
 import type { Source } from '../source';
 import { clearDownloads, fetchLatestBuild, nativeBuildReady, ownBuild } from './appBuild';
@@ -48,7 +48,7 @@ export interface UpdateActivity {
   /** Null without a route. */
   routes: Source<object | null>;
   link: Source<Pick<LinkSnapshot, 'link'>>;
-  position: Pick<Source<Pick<ShownPosition, 'speedMps'> | null>, 'getSnapshot'>;
+  position: Pick<Source<Parameters<typeof possibleMps>[0]>, 'getSnapshot'>;
   /** The car's screen shows the app. */
   carScreen: Pick<Observable<boolean>, 'get' | 'subscribe'>;
 }
@@ -196,7 +196,7 @@ export class UpdateCenter {
   private async askForNotices(): Promise<void> {
     const { askedNotifications } = this.store.remembered();
     if (!noticesNeedPermission() || askedNotifications) return;
-    const speedMps = this.activity?.position.getSnapshot()?.speedMps ?? 0;
+    const speedMps = possibleMps(this.activity?.position.getSnapshot() ?? null);
     if (getAppState() !== 'active' || speedMps > MOVING_MPS) return;
     this.store.remember({ askedNotifications: true });
     this.asking = true;
@@ -254,7 +254,7 @@ export class UpdateCenter {
       route: activity.routes.getSnapshot() !== null,
       carScreen: activity.carScreen.get(),
       link: activity.link.getSnapshot().link,
-      speedMps: activity.position.getSnapshot()?.speedMps,
+      speedMps: possibleMps(activity.position.getSnapshot()),
       downloading: this.builds.isDownloading || (mapDownload !== null && mapDownload.phase !== 'paused'),
     });
     if (blocker !== null) return;

@@ -83,7 +83,7 @@ test.each<[Partial<ReloadFacts>, string | null]>([
 ])('%o holds the restart back: %s', (facts, blocker) => {
   const quiet: ReloadFacts = {
     ...{ jsPending: true, backgroundSinceMs: 4000, now: 10_000, recorder: 'idle', link: 'idle' },
-    ...{ route: false, carScreen: false, downloading: false },
+    ...{ route: false, carScreen: false, speedMps: 0, downloading: false },
   };
   expect(reloadBlocker({ ...quiet, ...facts })).toBe(blocker);
 });

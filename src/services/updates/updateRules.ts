@@ -134,13 +134,13 @@ export interface ReloadFacts {
   route: boolean;
   carScreen: boolean;
   link: LinkState;
-  speedMps?: number;
+  speedMps: number;
   downloading: boolean;
 }
 
 /** Why the app can't restart into a script update just now; null: it can. */
 export function reloadBlocker(facts: ReloadFacts): string | null {
-  const { backgroundSinceMs, recorder, link, speedMps = 0 } = facts;
+  const { backgroundSinceMs, recorder, link, speedMps } = facts;
   if (!facts.jsPending) return 'no update';
   if (backgroundSinceMs === null || facts.now - backgroundSinceMs < RELOAD_BACKGROUND_MS) return 'in front';
   if (recorder !== 'idle') return `trip ${recorder}`;

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { compassAngle, wrapAngle } from '../../../nav/geo/angle';
 import { useNews, useRuntime } from '../../../providers/runtime';
+import { possibleMps } from '../../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { CompassHeading } from './compassHeading';
 
@@ -18,7 +19,7 @@ export function walkingCompass(
   position: ShownPosition | null,
   compass: CompassHeading | null,
 ): CompassHeading | null {
-  return position && (position.speedMps ?? 0) < WALKING_MPS ? compass : null;
+  return position && possibleMps(position) < WALKING_MPS ? compass : null;
 }
 
 /** Null when the position's heading says nothing about the way it goes: slow satellite courses wander. */

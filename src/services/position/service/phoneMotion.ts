@@ -20,6 +20,8 @@ export class PhoneMotion {
   private readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0 };
   /** Null on a device that never measured any motion: its totals stay 0. */
   private lastUs: number | null = null;
+  /** It has lain still for so long, up to now. */
+  stillForS = 0;
   private seconds = 0;
   private accelSquares = 0;
   private gyroSquares = 0;
@@ -29,6 +31,7 @@ export class PhoneMotion {
     if (dtS < 0) return;
     this.lastUs = tUs;
     if (dtS > WINDOW_S) {
+      this.stillForS = 0;
       this.totals.drivenS += dtS;
       return;
     }
@@ -46,9 +49,12 @@ export class PhoneMotion {
 
   private endWindow(): void {
     const { seconds, totals } = this;
-    if (Math.sqrt(this.gyroSquares / seconds) > CARRIED_RADS) totals.carriedS += seconds;
-    else if (Math.sqrt(this.accelSquares / seconds) > STILL_MS2) totals.drivenS += seconds;
-    else totals.stillS += seconds;
+    const isCarried = Math.sqrt(this.gyroSquares / seconds) > CARRIED_RADS;
+    const isStill = !isCarried && Math.sqrt(this.accelSquares / seconds) <= STILL_MS2;
+    if (isCarried) totals.carriedS += seconds;
+    else if (isStill) totals.stillS += seconds;
+    else totals.drivenS += seconds;
+    this.stillForS = isStill ? this.stillForS + seconds : 0;
     this.seconds = 0;
     this.accelSquares = 0;
     this.gyroSquares = 0;

@@ -22,6 +22,8 @@ const FUSED_WINDOW_US = 3_000_000;
 const LONGEST_LEAD_S = 1;
 const ALTERNATIVE_MIN_WEIGHT = 0.05;
 const SETTLING_US = 500_000;
+/** A phone that lies still for so long tells that the car stands. */
+const STANDS_AFTER_S = 3;
 /** A smaller change of the accuracy is not worth a word to everybody. */
 const LEAST_CHANGE_M = 1;
 
@@ -239,14 +241,17 @@ function showAged(s: PositionState, dot: PlainPosition, { trust, nowUs }: Moment
   const { position, news } = s.shown;
   const behindM = news ? leftBehindM(news, s.motion, nowUs, isDoubtful(trust)) : 0;
   const accuracyM = (news?.accuracyM ?? dot.accuracyM) + behindM;
+  // Where no speed was ever known, none is lost.
+  const standsAgain = news?.speedMps !== undefined && s.motion.stillForS >= STANDS_AFTER_S;
+  const speedMps = behindM === 0 ? dot.speedMps : standsAgain ? 0 : undefined;
   const isSame =
     position?.source === dot.source &&
     position.timestamp === dot.timestamp &&
     position.trust === trust &&
+    position.speedMps === speedMps &&
     position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
     Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
-  if (isSame) return;
-  setPosition(s, { ...dot, trust, accuracyM, speedMps: behindM > 0 ? undefined : dot.speedMps });
+  if (!isSame) setPosition(s, { ...dot, trust, accuracyM, speedMps });
 }
 
 const isDoubtful = (trust: TrustState) => trust === 'UNTRUSTED' || trust === 'REACQUIRING';
