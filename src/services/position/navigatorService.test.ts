@@ -6,6 +6,7 @@ import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
 import type { PermissionAnswer } from '../../platform/permissions';
 import { GNSS_FLAGS } from '../../vehicle/sensors/records';
 import { createCarRig, VIN } from './testing/carRig';
+import { townMap } from './testing/town';
 
 const HERE = { lat: 50.45, lon: 30.52 };
 const THERE = { lat: 50.46, lon: 30.52 };
@@ -74,6 +75,24 @@ test('a listener that fails or calls back starves nobody', () => {
   expect(heard.at(-1)).toBe('manual');
   expect(rig.dot()).toMatchObject(THERE);
   vi.restoreAllMocks();
+});
+
+test('trip rows, speed limits and cameras that fail keep the position from nobody', () => {
+  const error = vi.fn();
+  const broken = (what: string) => () => {
+    throw new Error(`broken ${what}`);
+  };
+  const { roadGraph } = townMap();
+  const rig = createCarRig({ error, roadGraph, log: broken('file'), openLimitGraph: broken('map') });
+  const listener = vi.fn();
+  rig.service.subscribe(listener);
+  rig.pass(3, () => rig.fix(HERE));
+  expect(rig.dot()).toMatchObject(HERE);
+  expect(listener.mock.calls.length).toBeGreaterThan(5);
+  expect(error.mock.calls).toEqual([
+    ['position goes on without its speed limits and cameras: broken map'],
+    ['position goes on without its trip rows: broken file'],
+  ]);
 });
 
 test('a test drive hides everything else', () => {

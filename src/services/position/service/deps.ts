@@ -8,6 +8,7 @@ import type { SensorService } from '../../../vehicle/sensors/service';
 import type { RoadGraphEntry, SharedRoadGraph } from '../../offline-map/roadGraphFile';
 import type { CalibrationStore } from '../calibrationStore';
 import type { LongTasks } from '../timing/longTasks';
+import { type SideWork, sideWork } from './sideWork';
 
 export interface NavigatorServiceDeps {
   sensors: Pick<SensorService, 'gnss' | 'imu' | 'want'>;
@@ -45,7 +46,8 @@ const GRANTED: PermissionAnswer = { granted: true, status: 'granted', canAskAgai
 
 type Defaulted = 'error' | 'permission' | 'sharesPosition' | 'longTasks' | 'nowMs' | 'every';
 
-export type CompleteDeps = NavigatorServiceDeps & Required<Pick<NavigatorServiceDeps, Defaulted>>;
+export type CompleteDeps = NavigatorServiceDeps &
+  Required<Pick<NavigatorServiceDeps, Defaulted>> & { aside: SideWork };
 
 const DEFAULTS: Pick<CompleteDeps, Defaulted> = {
   error: (text: string) => console.warn(text),
@@ -60,5 +62,14 @@ const DEFAULTS: Pick<CompleteDeps, Defaulted> = {
 };
 
 export function withDefaults(deps: NavigatorServiceDeps): CompleteDeps {
-  return { ...DEFAULTS, ...deps };
+  const complete = { ...DEFAULTS, ...deps };
+  const { note, log, logMapMatch } = complete;
+  const aside = sideWork(complete.error);
+  return {
+    ...complete,
+    aside,
+    note: text => aside('notes', () => note(text)),
+    log: log && (row => aside('trip rows', () => log(row))),
+    logMapMatch: logMapMatch && (row => aside('trip rows', () => logMapMatch(row))),
+  };
 }

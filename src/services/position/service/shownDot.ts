@@ -281,7 +281,7 @@ function setPosition(
   const { current } = hold;
   const position: ShownPosition = {
     ...plain,
-    ...s.roadside?.at(plain, nowMs, weights),
+    ...deps.aside('speed limits and cameras', () => s.roadside?.at(plain, nowMs, weights)),
     simulatedOutage: outage.info(plain, nowMs, host.nav?.stats.obdDistanceM),
     poseQuestion: questionFor(s, plain),
     manual: current
