@@ -79,3 +79,38 @@ test('a parked car stays where it is, as surely as before, until the phone feels
   follow(rig, drive('BAD'), 0, input => 'imu' in input);
   expect(rig.dot().accuracyM).toBeGreaterThan(200);
 });
+
+/** At a light the engine is started anew, and the adapter says nothing for a while. */
+const PULLING_AWAY = {
+  legs: [
+    { toM: 0, thenStandS: 3 },
+    { toM: 500, thenStandS: 45 },
+    { toM: 1200, thenStandS: 3 },
+  ],
+};
+
+test.each([
+  ['as the car pulls away', 45, [], []],
+  ['there, after a hand was on the phone,', 30, [75], ['nav restart: the silent car has driven on']],
+])('an adapter that falls silent %s leaves the dot with the car', (_, silentS, pickedUpS, restarts) => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.setEngine('engine-running');
+  const trip = drive('ABEFCBEDA', { ...PULLING_AWAY, phone: { pickedUpS } });
+  const { speedMps } = trip.truth;
+  const fromS = speedMps.findIndex((mps, i) => i > 6000 && mps > 0 && speedMps[i - 1] === 0) / 100;
+  const seconds = follow(rig, trip, 20, (input, atS) => {
+    if (Math.abs(atS - fromS) < 0.005) rig.setEngine('unknown');
+    return !('obd' in input) || atS < fromS || atS > fromS + silentS;
+  });
+  expect(rig.told('nav restart')).toEqual(restarts);
+  expect(Math.max(...seconds.map(({ errorM }) => errorM))).toBeLessThan(30);
+});
+
+test('a taxi ride after parking leaves the car where it was parked', () => {
+  const rig = parkedAtB();
+  const parked = rig.service.getParkedCar();
+  expect(parked).not.toBeNull();
+  rig.pass(90);
+  follow(rig, drive('BADEF'), 5, input => !('obd' in input));
+  expect(rig.service.getParkedCar()).toMatchObject({ lat: parked!.lat, lon: parked!.lon });
+});

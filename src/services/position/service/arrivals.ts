@@ -9,7 +9,7 @@ import { flush, keepPlainFix } from './feeding';
 import { createNavigator } from './navigatorRun';
 import { phoneImu } from './phoneDrive';
 import { publish } from './shownDot';
-import { carAnswers, type PositionState } from './state';
+import { carAnswers, isPhoneInCar, type PositionState } from './state';
 import { leaveParkedPose } from './storedPoses';
 
 /** An older fix tells of a place left long ago. */
@@ -77,6 +77,7 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
       deps.note('nav manual position released: the car drives');
     }
   }
+  if (isPhoneInCar(s)) arrived.inUseUs = sample.tUs;
   s.queue.add({ tUs: sample.tUs, obd: toNavSpeed(sample) });
 }
 

@@ -1,6 +1,7 @@
 import type { FixOutcome } from '../../../nav/mapmatch/navigator/records';
 import type { TakenFix } from '../inputs';
 import { phoneEstimate, phoneFix, phoneStandsIn } from './phoneDrive';
+import { followSilentCar } from './silentCar';
 import { carAnswers, type PositionState, reorderUs } from './state';
 import { judgePose } from './storedPoses';
 
@@ -69,6 +70,7 @@ function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, truste
     deps.note(`nav track lost: moved to the Wi-Fi/cell fixes (${away})`);
   }
   judgePose(s, outcome, fix);
+  if (trusted) followSilentCar(s, fix, status);
 }
 
 /** Tells where the car is now, for those who lead the dot between publications. */

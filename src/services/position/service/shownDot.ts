@@ -110,7 +110,9 @@ function showDot(s: PositionState): void {
   if (hold.current && !carSpeaks) {
     showPlacing(s, moment);
   } else if (!showPhone(s, moment)) {
-    if (nav && carSpeaks && (tellsSpeed(s) || isFused(s, moment))) showNavigator(s, nav, estimate, moment);
+    // To the navigator a car that stood when it fell silent still stands.
+    const isFollowed = tellsSpeed(s) || (s.arrived.isDriving && isFused(s, moment));
+    if (nav && carSpeaks && isFollowed) showNavigator(s, nav, estimate, moment);
     else showLastNews(s, moment);
   }
 }

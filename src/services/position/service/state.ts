@@ -90,6 +90,10 @@ export interface PositionState {
     speedUs: number;
     canUs: number;
     movingUs: number;
+    /** When a speed last came from a car with the driver in it, … */
+    inUseUs: number;
+    /** … and when satellites last showed that it drove on in silence. */
+    droveOnUs: number;
     /** The car's last word was that it drives. */
     isDriving: boolean;
     fix: TakenFix | null;
@@ -195,6 +199,8 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       speedUs: never,
       canUs: never,
       movingUs: never,
+      inUseUs: never,
+      droveOnUs: never,
       isDriving: false,
       fix: null,
       satelliteFix: null,
@@ -252,8 +258,14 @@ export function tellsSpeed({ deps, arrived }: PositionState): boolean {
 
 /** Otherwise its fixes may tell where the driver walks, not where the car is. */
 export function isPhoneInCar(s: PositionState): boolean {
-  const { engine, movingUs } = s.arrived;
-  return carAnswers(s) && (engine === 'engine-running' || s.deps.nowUs() - movingUs < MOVED_RECENTLY_US);
+  const { engine, movingUs, droveOnUs } = s.arrived;
+  const isRecent = (tUs: number) => s.deps.nowUs() - tUs < MOVED_RECENTLY_US;
+  return isRecent(droveOnUs) || (carAnswers(s) && (engine === 'engine-running' || isRecent(movingUs)));
+}
+
+/** The driver sat in it a moment ago, even if it has fallen silent since. */
+export function isInUse({ deps, arrived }: PositionState): boolean {
+  return deps.nowUs() - Math.max(arrived.inUseUs, arrived.droveOnUs) < MOVED_RECENTLY_US;
 }
 
 /** The car in use, else the one that the link expects. */

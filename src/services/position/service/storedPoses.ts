@@ -155,7 +155,8 @@ export function saveParkedPose(s: PositionState): void {
   const { run, deps, stored, host, arrived } = s;
   const { nav } = host;
   const pose = nav && !nav.restsOnStoredPose ? nav.parkedPose : null;
-  if (!pose || run.car === null) return;
+  // The navigator knows the place where the car last stood; a car that drove on in silence has left it.
+  if (!pose || run.car === null || arrived.droveOnUs > arrived.speedUs) return;
   const { keptForCar, notedUnsaved } = run.pose;
   if (!keptForCar && deps.nowUs() - arrived.speedUs < SAVE_PARKED_WITHIN_US) {
     storePose(s, run.car, pose, deps.nowMs());
