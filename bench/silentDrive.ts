@@ -34,13 +34,13 @@ const JAMMED_BEFORE_S = 60;
 const AFTER_S = 60;
 
 answerTasks(({ day: name, city, seed, jammed }: SilentDriveTask): SilentDriveResult => {
+  const day: SilentDay = SILENT_DAYS[name](seed);
   const bytes = cityRoads(city);
   const graph = openRoads(bytes);
   const random = new Rng(seed);
   const spread = city === 'Chisinau' ? 2500 : 500;
   const [e, n] = [random.gauss() * spread, random.gauss() * spread];
-  const route = wander(graph, { lengthM: 6000, random, e, n });
-  const day: SilentDay = SILENT_DAYS[name](seed);
+  const route = wander(graph, { lengthM: 12 * (day.toS + AFTER_S), random, e, n });
   const { inputs, truth } = simulateDrive(graph, route, { seed });
   const forS = day.toS - day.fromS;
   const fromS = day.pullsAway ? pullsAwayAt(truth, day.fromS) : day.fromS;

@@ -20,9 +20,10 @@ import {
 import { logSimulatedOutage, setEmulatedDrive, setSimulatedOutage } from './service/outageDrive';
 import { closePhone, followRoadGraph, openPhone, setPhoneOnly, setPhoneRoute } from './service/phoneDrive';
 import { answerManual, discardPlacing, setUserPosition } from './service/placing';
+import { answerPoseQuestion } from './service/poseDoubt';
 import { forgetRoads, publish, showTestDrive } from './service/shownDot';
 import { carOf, newPositionState, type PositionState } from './service/state';
-import { answerPoseQuestion, saveDrivePose } from './service/storedPoses';
+import { saveDrivePose } from './service/storedPoses';
 import type { AdvanceEvent, ShownPosition } from './shownPosition';
 
 export type { MapMatchOverlay, NavigatorServiceDeps };

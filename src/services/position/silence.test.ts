@@ -1,9 +1,13 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
+import type { LatLon } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
+import { TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
 import { truePoseAt } from '../../nav/mapmatch/sim/drive';
 import type { ShownPosition } from './shownPosition';
 import { type CarRig, createCarRig } from './testing/carRig';
 import { drive, parkedAtB, townMap } from './testing/town';
+
+const { B } = TOWN.at;
 
 type Trip = ReturnType<typeof drive>;
 type Hears = Parameters<CarRig['playing']>[2];
@@ -114,3 +118,67 @@ test('a taxi ride after parking leaves the car where it was parked', () => {
   follow(rig, drive('BADEF'), 5, input => !('obd' in input));
   expect(rig.service.getParkedCar()).toMatchObject({ lat: parked!.lat, lon: parked!.lon });
 });
+
+const FAR = { lat: B.lat + 0.018, lon: B.lon };
+
+test('opened away from the parked car, the dot is at the phone at once, and says that it is in doubt', () => {
+  const rig = parkedAtB();
+  rig.restart(3600);
+  rig.pass(2, () => rig.fix(FAR));
+  expect(rig.dot()).toMatchObject({ ...FAR, source: 'gnss', trust: 'REACQUIRING' });
+  expect(rig.dot().accuracyM).toBeGreaterThan(1900);
+  rig.pass(45, () => rig.fix(FAR));
+  expect(rig.dot()).toMatchObject({ ...FAR, trust: 'TRUSTED', accuracyM: 5 });
+});
+
+describe('a car that was driven without the app', () => {
+  /** Its place is not where the app left it, and the satellites say so. */
+  function drivenWithoutTheApp(): CarRig {
+    const rig = parkedAtB();
+    rig.restart(3600);
+    rig.setEngine('engine-running');
+    rig.pass(20, untilUs => standAt(rig, FAR, untilUs));
+    return rig;
+  }
+
+  test('stands in doubt until the driver knows better', () => {
+    const rig = drivenWithoutTheApp();
+    const { poseQuestion, accuracyM } = rig.dot();
+    expect(poseQuestion!.distanceM).toBeCloseTo(haversineM(B, FAR), -2);
+    expect(accuracyM).toBeGreaterThan(1900);
+    rig.service.answerPose(false);
+    rig.pass(20, untilUs => standAt(rig, FAR, untilUs));
+    expect(rig.dot()).toMatchObject({ trust: 'TRUSTED' });
+    expect(rig.dot()).not.toHaveProperty('poseQuestion');
+    expect(haversineM(rig.dot(), FAR)).toBeLessThan(10);
+  });
+
+  test('or until it has driven a little way', () => {
+    const rig = parkedAtB();
+    rig.restart(3600);
+    rig.setEngine('engine-running');
+    const seconds = follow(rig, drive('DEFCB'), 5, () => true);
+    const doubted = seconds.filter(({ dot }) => dot.poseQuestion);
+    expect(doubted.length).toBeGreaterThan(10);
+    for (const { dot, errorM } of doubted) expect(errorM).toBeLessThan(3 * dot.accuracyM);
+    for (const { dot, errorM } of seconds.slice(-30)) {
+      expect(dot).not.toHaveProperty('poseQuestion');
+      expect(errorM).toBeLessThan(15);
+    }
+  });
+
+  test('is not asked about again once the driver has said that it is there', () => {
+    const rig = drivenWithoutTheApp();
+    rig.service.answerPose(true);
+    rig.pass(20, untilUs => standAt(rig, FAR, untilUs));
+    expect(rig.dot()).not.toHaveProperty('poseQuestion');
+    expect(haversineM(rig.dot(), B)).toBeLessThan(20);
+  });
+});
+
+/** The engine runs, and the satellites have the car there. */
+function standAt(rig: CarRig, at: LatLon, untilUs: number): void {
+  rig.feel(untilUs, 0);
+  if (untilUs % 500_000 === 0) rig.say(0);
+  if (untilUs % 1_000_000 === 0) rig.fix(at);
+}

@@ -1,6 +1,7 @@
 import type { FixOutcome } from '../../../nav/mapmatch/navigator/records';
 import type { TakenFix } from '../inputs';
 import { phoneEstimate, phoneFix, phoneStandsIn } from './phoneDrive';
+import { doubtBySatellites } from './poseDoubt';
 import { followSilentCar } from './silentCar';
 import { carAnswers, type PositionState, reorderUs } from './state';
 import { judgePose } from './storedPoses';
@@ -60,6 +61,7 @@ function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, truste
   const { status, initMethod, relocated, errorM = 0 } = outcome;
   notes.fixOutcome(outcome, fix);
   if (status !== 'untrusted' && status !== 'skipped') s.plainFix = taken;
+  s.farFix = outcome.integrity === 'far' ? { taken, awayM: errorM } : null;
   const release = trusted && hold.checkAgainst(fix);
   if (release) deps.note(release);
   phoneFix(s, fix, trusted);
@@ -70,6 +72,7 @@ function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, truste
     deps.note(`nav track lost: moved to the Wi-Fi/cell fixes (${away})`);
   }
   judgePose(s, outcome, fix);
+  doubtBySatellites(s, outcome, taken);
   if (trusted) followSilentCar(s, fix, status);
 }
 

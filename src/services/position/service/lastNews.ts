@@ -1,13 +1,17 @@
 import type { MotionTotals, PhoneMotion } from './phoneMotion';
 
-/** A car can leave its last known place behind at this speed, … */
-const DRIVEN_MPS = 15;
-/** … and somebody on foot at this one. */
+/** On the whole a car leaves its last known place behind at this speed, … */
+const DRIVEN_MPS = 8;
+/** … or at this share of the speed that it had there: roads bend, and lights turn red. */
+const STRAIGHT_SHARE = 0.7;
+/** While satellites are disturbed it may have come farther: the last fix was perhaps not its own. */
+const DOUBTFUL_MPS = 15;
+/** Somebody on foot leaves it at this speed. */
 const CARRIED_MPS = 3;
-/** Faster than this it was under way. */
+/** Faster than this the car was under way. */
 const UNDER_WAY_MPS = 2;
-/** Fixes come once a second, so a younger place is as new as any. */
-const FRESH_S = 1.5;
+/** Fixes come once a second. For so long the car goes on as it did. */
+export const FRESH_S = 1.5;
 
 /** The last that was heard of where the car is, and what the phone had felt until then. */
 export interface LastNews {
@@ -26,13 +30,15 @@ export function leftBehindM(
   { tUs, speedMps = 0, motion: then }: LastNews,
   motion: PhoneMotion,
   nowUs: number,
-  isDoubtful = false,
+  isDoubtful: boolean,
 ): number {
   const now = motion.until(nowUs);
-  const ageS = Math.max(0, nowUs - tUs) / 1e6;
-  if (!isDoubtful && ageS < FRESH_S) return 0;
+  const ageS = Math.max(0, (nowUs - tUs) / 1e6 - (isDoubtful ? 0 : FRESH_S));
+  if (ageS === 0) return 0;
+  const drivenMps = isDoubtful ? DOUBTFUL_MPS : DRIVEN_MPS;
   if (Math.abs(speedMps) < UNDER_WAY_MPS) {
-    return DRIVEN_MPS * (now.drivenS - then.drivenS) + CARRIED_MPS * (now.carriedS - then.carriedS);
+    return drivenMps * (now.drivenS - then.drivenS) + CARRIED_MPS * (now.carriedS - then.carriedS);
   }
-  return Math.max(DRIVEN_MPS, Math.abs(speedMps)) * Math.max(0, ageS - (now.stillS - then.stillS));
+  const mps = Math.max(drivenMps, STRAIGHT_SHARE * Math.abs(speedMps));
+  return mps * Math.max(0, ageS - (now.stillS - then.stillS));
 }

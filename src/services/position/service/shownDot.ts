@@ -11,7 +11,7 @@ import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/hypothesis';
 import { ahead } from '../puck/localMetres';
 import { steadyDot } from '../puck/steadyDot';
 import type { ShownPosition } from '../shownPosition';
-import { leftBehindM } from './lastNews';
+import { FRESH_S, leftBehindM } from './lastNews';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
 import { logPosition } from './positionRows';
 import { carAnswers, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
@@ -188,7 +188,8 @@ function showNavigator(
   const behindUs = nowUs - tUs;
   const leadM = isReckoned ? (speedMps ?? 0) * Math.min(LONGEST_LEAD_S, Math.max(0, behindUs / 1e6)) : 0;
   const { lat, lon } = led(steadied ?? estimate, headingRad, leadM);
-  const accuracyM = puckAccuracyM(estimate, puck);
+  // The car is here, or there.
+  const accuracyM = Math.max(puckAccuracyM(estimate, puck), pose.question?.distanceM ?? 0);
   s.shown.news = { tUs: nowUs, accuracyM, speedMps, motion: s.motion.until(nowUs) };
   const position: PlainPosition = {
     ...{ lat, lon, headingRad, headingSigmaRad: dr?.headingSigmaRad },
@@ -208,7 +209,7 @@ function showNavigator(
 
 /** Nothing speaks for the car: the last that was known of it holds, and says less with each second. */
 function showLastNews(s: PositionState, moment: Moment): void {
-  const { shown, plainFix, arrived, host } = s;
+  const { shown, plainFix, farFix, arrived, host } = s;
   const { position, estimate } = shown;
   const isReckoned = position?.source === 'dr' || position?.source === 'fused';
   // In a garage the last fix is the one from the road outside.
@@ -219,6 +220,9 @@ function showLastNews(s: PositionState, moment: Moment): void {
     else showAged(s, position, moment);
   } else if (plainFix) {
     showPlainFix(s, plainFix, moment);
+  } else if (farFix) {
+    const { taken, awayM } = farFix;
+    showPlainFix(s, taken, moment, awayM);
   } else if (position?.source === 'manual') {
     shown.position = null;
     s.changes.emit();
@@ -227,13 +231,19 @@ function showLastNews(s: PositionState, moment: Moment): void {
   }
 }
 
-function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment): void {
+/** `awayM`: how far from there the car may be just as well. */
+function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment, awayM = 0): void {
   const { shown, arrived } = s;
   const { trust, nowUs, lastTrustedFixAt } = moment;
-  const dot: PlainPosition = mapFixToPosition(fix.record, trust, lastTrustedFixAt);
-  const { accuracyM, speedMps } = dot;
+  const plain = mapFixToPosition(fix.record, trust, lastTrustedFixAt);
+  const { speedMps = 0, headingRad } = plain;
+  const accuracyM = Math.max(plain.accuracyM, awayM);
   const tUs = fix.record.timestampUs;
-  if (shown.news?.tUs !== tUs) shown.news = { tUs, accuracyM, speedMps, motion: s.motion.until(nowUs) };
+  const leadS = isDoubtful(trust) ? 0 : Math.min(FRESH_S, Math.max(0, (nowUs - tUs) / 1e6));
+  const dot: PlainPosition = { ...plain, ...led(plain, headingRad, speedMps * leadS) };
+  if (shown.news?.tUs !== tUs) {
+    shown.news = { tUs, accuracyM, speedMps: plain.speedMps, motion: s.motion.until(nowUs) };
+  }
   if (isDoubtful(trust)) dot.rawGnss = arrived.fix?.raw;
   if (fix.isSatellite) dot.satelliteFix = arrived.satelliteFix?.raw;
   showAged(s, dot, moment);
@@ -249,6 +259,8 @@ function showAged(s: PositionState, dot: PlainPosition, { trust, nowUs }: Moment
   const isSame =
     position?.source === dot.source &&
     position.timestamp === dot.timestamp &&
+    position.lat === dot.lat &&
+    position.lon === dot.lon &&
     position.trust === trust &&
     position.speedMps === speedMps &&
     position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
@@ -306,7 +318,8 @@ const ADDED: readonly Added[] = [
 ];
 
 function questionFor({ run }: PositionState, { source }: Pick<ShownPosition, 'source'>) {
-  return source === 'dr' || source === 'fused' ? (run.pose.question ?? undefined) : undefined;
+  const { question } = run.pose;
+  return question && (source === 'dr' || source === 'fused') ? { distanceM: question.distanceM } : undefined;
 }
 
 function alternativesTo(puck: Puck | null, { mapMatch }: NavigatorEstimate, leadM: number) {

@@ -51,8 +51,8 @@ export interface NavigatorRun {
     /** A start from a stored pose waits for its answer. */
     isStarting: boolean;
     startedParked: boolean;
-    /** Wi-Fi puts the car so far from where it was left: the driver is asked. */
-    question: { distanceM: number } | null;
+    /** Fixes put the car so far from where it was left: the driver is asked. */
+    question: { distanceM: number; bySatellites: boolean } | null;
     /** The fixes are those of a phone that left the car, so the stored pose stays as it is. */
     keptForCar: boolean;
     notedUnsaved: boolean;
@@ -102,6 +102,8 @@ export interface PositionState {
 
   /** `feeding`: the last fix that the dot may show as it is. */
   plainFix: TakenFix | null;
+  /** `feeding`: the last fix, when it lies far from where the car was left. */
+  farFix: { taken: TakenFix; awayM: number } | null;
   /** `feeding`: feeds that the navigator has not answered, and for how many ticks it has been silent. */
   unanswered: { feeds: number; ticks: number };
 
@@ -206,6 +208,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       satelliteFix: null,
     },
     plainFix: null,
+    farFix: null,
     unanswered: { feeds: 0, ticks: 0 },
     stored: { isParked: false, copy: null, parkedCar: null },
     learnt: {

@@ -94,7 +94,7 @@ export function judgePose(s: PositionState, { pose: word, errorM = 0 }: FixOutco
   const away = `${Math.round(errorM)} m away (±${Math.round(fix.hAccM)} m)`;
   if (word === 'doubted') {
     if (!pose.question) s.deps.note(`nav parked pose doubted: Wi-Fi fix ${away}, asking the driver`);
-    pose.question = { distanceM: errorM };
+    pose.question = { distanceM: errorM, bySatellites: false };
     return;
   }
   pose.status = word;
@@ -106,25 +106,6 @@ export function judgePose(s: PositionState, { pose: word, errorM = 0 }: FixOutco
   s.deps.note(`nav parked pose rejected: fix ${away}`);
   if (isPhoneInCar(s)) clearPose(s);
   else keepPoseForCar(s, "the fix is the phone's");
-}
-
-/** The driver's answer whether the car is where the dot is; `onDone` comes with the navigator's answer. */
-export function answerPoseQuestion(s: PositionState, here: boolean, onDone: () => void): void {
-  const { run, host, deps } = s;
-  const { question } = run.pose;
-  if (!question || !host.nav) return;
-  run.pose.question = null;
-  host.answerPose(here, taken => {
-    if (s.run !== run) return;
-    const verdict = here ? 'confirmed' : 'rejected';
-    const distance = `Wi-Fi ${Math.round(question.distanceM)} m away`;
-    deps.note(`nav parked pose ${verdict} by the driver (${distance})${taken ? '' : ', too late'}`);
-    if (taken) {
-      run.pose.status = verdict;
-      if (!here) clearPose(s);
-    }
-    onDone();
-  });
 }
 
 /** The driver placed the car: what was thought of a stored pose is void. */
@@ -209,7 +190,7 @@ export function clearPoseOf({ deps, stored }: PositionState, car: string): void 
   stored.copy = null;
 }
 
-function clearPose(s: PositionState): void {
+export function clearPose(s: PositionState): void {
   if (s.run.car !== null) clearPoseOf(s, s.run.car);
   s.stored.isParked = false;
 }

@@ -151,6 +151,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     feel: (untilUs: number, swinging: 0 | 1) =>
       imu.emit({ motion: tenthOfASecond(untilUs, gravity, swinging), gyro: [], accel: [] }),
 
+    /** The car reports its speed. */
+    say: (kph: number) => speed.emit({ txUs: nowUs, rxUs: nowUs, tUs: nowUs, speedMps: kph / 3.6, raw: kph }),
     /** The phone reports a fix; without a speed it is one from Wi-Fi. */
     fix(at: LatLon, fix: Partial<GnssRecord> = {}) {
       gnss.emit(recordOf({ tUs: nowUs, ...at, hAccM: 5, speedMps: 0 }, nowMs(), fix));
