@@ -65,6 +65,24 @@ test('CAN speed takes over while it flows, and hands back to OBD', async () => {
   expect(sources.filter(source => source === 'can')).toHaveLength(1);
 });
 
+test.each([
+  ['its engine running', 1800, 'engine-running'],
+  ['its engine off, as hybrids may drive', 0, 'engine-off'],
+])('a car met on the road with %s is known for it, and its polls step aside', async (_, rpm, state) => {
+  const { adapter, link, time, canSpeed, reach } = await listen();
+  adapter.setVehicle({ rpm });
+  adapter.dropLink();
+  await reach('reconnecting');
+  await reach('polling');
+  for (let i = 0; i < 150; i++) {
+    canSpeed(50);
+    await time.run(100);
+    if (i === 100) adapter.log.length = 0;
+  }
+  expect(link.getSnapshot().engine).toBe(state);
+  expect(adapter.log).toEqual([]);
+});
+
 test('without CAN speed the polls step aside now and then, to let the bus be heard', async () => {
   const { link, time } = await listen();
   const timesMs: number[] = [];

@@ -43,6 +43,8 @@ export const SAFETY_CEILING_HZ = 50;
 const LEAD_SMOOTHING = 0.2;
 const PAUSE_CHECK_MS = 100;
 const TIMEOUTS_TO_REINIT = 3;
+/** A moving car whose engine has not run at one of so many questions drives without it, or does not tell. */
+const ENGINE_QUESTIONS = 4;
 const UNKNOWN_SPEED = 0xff;
 
 export interface PollerHooks {
@@ -93,6 +95,8 @@ export class ObdPoller {
   private consecutiveTimeouts = 0;
   private speedWorked = false;
   private lastSpeedRaw: number | null = null;
+  /** Since the car last stood or its engine ran. */
+  private engineQuestions = 0;
   /** How much earlier than due a speed poll is handed over, to make up for its wait in the queue. */
   private speedLeadUs = 0;
 
@@ -150,7 +154,7 @@ export class ObdPoller {
     let speedSentUs = -Infinity;
     while (this.running) {
       const nowUs = clock.nowUs();
-      if (this.hooks.paused?.()) {
+      if (this.hooks.paused?.() && !this.wondersAboutEngine()) {
         this.stats.pause();
         await this.waits.sleep(PAUSE_CHECK_MS);
       } else if (nowUs >= rpmDueUs) {
@@ -180,6 +184,13 @@ export class ObdPoller {
     }
   }
 
+  /** A car that drives off, or is met on the road, would else count as one without a running engine until it stops. */
+  private wondersAboutEngine(): boolean {
+    const { config, engine, engineQuestions } = this;
+    const isOpen = config.rpmCommand !== null && engine.state !== 'engine-running';
+    return isOpen && engineQuestions < ENGINE_QUESTIONS;
+  }
+
   private speedHz(state: EngineState): number {
     const capHz = this.speedCapHz();
     const standing = state === 'engine-off' && this.lastSpeedRaw === 0;
@@ -203,6 +214,7 @@ export class ObdPoller {
       this.speedWorked = true;
       const raw = bytes[0];
       this.lastSpeedRaw = raw;
+      if (raw === 0) this.engineQuestions = 0;
       const tUs = (txUs + rxUs) / 2;
       this.engine.onSpeed(tUs, raw);
       if (this.config.rpmCommand === null) this.engine.onIgnition(tUs);
@@ -212,6 +224,7 @@ export class ObdPoller {
   }
 
   private async pollRpm(command: string): Promise<void> {
+    this.engineQuestions = this.engine.state === 'engine-running' ? 0 : this.engineQuestions + 1;
     const poll = await this.poll(command, Priority.Rpm);
     if (!poll) return;
     const { record, reading } = poll;
