@@ -56,6 +56,7 @@ export class Elm327Emulator implements LinkTransport {
     this.profile = { ...GENUINE_PROFILE, ...profile };
     this.bus = new BusMonitor(this.profile, this.settings, () => this.vehicle.ignition);
     this.car = new EmulatedCar(this.profile, this.settings, () => this.bus.filteredLines()[0]);
+    for (const command of this.profile.sentBefore ?? []) this.interpret(command);
   }
 
   get vehicle(): Readonly<EmulatedVehicle> {
@@ -100,6 +101,10 @@ export class Elm327Emulator implements LinkTransport {
     };
 
     if (this.frozen) return timeout();
+    if (this.profile.resetsDropLink && /^AT(Z|WS)$/.test(compact(command))) {
+      this.dropLink();
+      throw Object.assign(new Error('link lost'), { code: 'link-lost' });
+    }
     if (this.monitoring) {
       if (this.stopIgnored === 'next') {
         this.stopIgnored = 'now';

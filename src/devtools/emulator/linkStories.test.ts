@@ -3,7 +3,14 @@ import type { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
 import { Elm327Emulator } from './adapter';
 import { createLinkRig, driveWith } from './linkRig';
 import { MAZDA_BROADCAST } from './mazdaFrames';
-import { CLONE_PROFILE, GENUINE_PROFILE, KLINE_PROFILE, STN_PROFILE, VLINKER_PROFILE } from './profiles';
+import {
+  BORROWED_PROFILE,
+  CLONE_PROFILE,
+  GENUINE_PROFILE,
+  KLINE_PROFILE,
+  STN_PROFILE,
+  VLINKER_PROFILE,
+} from './profiles';
 
 const STN_ON_CAN = { ...STN_PROFILE, broadcast: MAZDA_BROADCAST };
 const CAN_IDS = MAZDA_BROADCAST.map(({ id }) => id);
@@ -261,6 +268,25 @@ test.each([
   const { link, adapter } = await driveWith(CLONE_PROFILE, DropsLink);
   expect(link.getSnapshot().link).toBe('polling');
   expect(adapter.log.filter(command => /^AT(Z|WS)$/.test(command))).toEqual(resets);
+});
+
+test('another app may leave the adapter set to its own needs, at any time', async () => {
+  const { adapter, link, time, reach } = await driveWith(BORROWED_PROFILE);
+  const borrow = async (...commands: string[]) => {
+    for (const command of commands) await Promise.all([adapter.exchange(command, 1000), time.run(10)]);
+  };
+  expect(link.getSnapshot()).toMatchObject({ engine: 'engine-running', lastSpeed: { raw: 50 } });
+  await borrow('ATSH7E4', 'ATCRA7EC');
+  adapter.setVehicle({ speedKph: 60 });
+  await time.run(3000);
+  expect(link.getSnapshot()).toMatchObject({ engine: 'engine-running', lastSpeed: { raw: 60 } });
+
+  adapter.setVehicle({ ignition: false });
+  adapter.dropLink();
+  await reach('standby');
+  await borrow('ATCRA7EC');
+  adapter.setVehicle({ ignition: true });
+  await reach('polling');
 });
 
 test('a K-line ECU still held by an earlier session is waited for', async () => {

@@ -53,6 +53,10 @@ export interface EmulatorProfile {
   /** Answers carry one more line: a bus message that the pass filters let through. */
   passFiltersLeak?: boolean;
   broadcast?: BroadcastMessage[];
+  /** ATZ and ATWS drop the Bluetooth link, and change nothing. */
+  resetsDropLink?: boolean;
+  /** What another app has sent since the adapter got its power. */
+  sentBefore?: string[];
 }
 
 /** The maker code "JM3" makes the CAN wheel speed take the car for a Mazda, whose messages it then expects. */
@@ -119,6 +123,13 @@ export const KLINE_PROFILE: EmulatorProfile = {
   vin: RENAULT_VIN,
   carProtocol: 5,
   klineSessionMs: 5000,
+};
+
+/** Another app asked the battery's ECU for its charge, and left the adapter set to it. */
+export const BORROWED_PROFILE: EmulatorProfile = {
+  ...GENUINE_PROFILE,
+  resetsDropLink: true,
+  sentBefore: ['ATE0', 'ATSP6', 'ATSH7E4', 'ATCRA7EC'],
 };
 
 export function isCan(protocol: number): boolean {

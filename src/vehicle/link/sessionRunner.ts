@@ -5,6 +5,7 @@ import { quoteShape } from '../elm/quote';
 import { SessionClosedError } from '../elm/session';
 import { hex } from '../hex';
 import type { EngineStateMachine } from '../obd/engineState';
+import { hearAgain } from '../obd/pinnedEcu';
 import { interpretPoll, ObdPoller, type PollerConfig, type RpmPeriods } from '../obd/poller';
 import {
   type AdapterMet,
@@ -224,6 +225,7 @@ export class SessionRunner {
         answered = carAnswered(answer);
         misses = wrongBus(answer.status) ? misses + 1 : 0;
         silent = answer.raw === '' ? silent + 1 : 0;
+        if (answer.status === 'no-data') await hearAgain(send, run.pinnedEcu);
       }
       run.check();
       if (silent === SILENT_PROBES_TO_REOPEN) await this.reopen(run, 'no answer to three probes');
@@ -301,6 +303,10 @@ export class SessionRunner {
         if (adapter) feed.update({ adapter: { ...adapter, batteryV } });
       },
       onNeedsReinit: reason => void this.reinit(run, reason),
+      onCarSilent: () => {
+        // A lost link takes the adapter's settings along anyway.
+        run.session.exclusive(send => hearAgain(send, run.pinnedEcu)).catch(() => {});
+      },
       paused: () => speed.canCarriesSpeed(clock.nowUs()),
     });
   }

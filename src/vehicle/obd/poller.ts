@@ -45,6 +45,8 @@ const PAUSE_CHECK_MS = 100;
 const TIMEOUTS_TO_REINIT = 3;
 /** A moving car whose engine has not run at one of so many questions drives without it, or does not tell. */
 const ENGINE_QUESTIONS = 4;
+/** So often in a row the car said nothing, through an adapter that answers. */
+const SILENCES_TO_HEAR_AGAIN = 3;
 const UNKNOWN_SPEED = 0xff;
 
 export interface PollerHooks {
@@ -52,6 +54,8 @@ export interface PollerHooks {
   onRpm(sample: RpmSample): void;
   onBattery(batteryV: number, rxUs: number): void;
   onNeedsReinit(reason: string): void;
+  /** The car is silent, or the adapter does not let its answers through. */
+  onCarSilent?(): void;
   /** Whether something else carries the speed just now, so that nothing may be sent. */
   paused?(): boolean;
 }
@@ -93,6 +97,7 @@ export class ObdPoller {
   private finished: Promise<void> = Promise.resolve();
   private readonly waits: Waits;
   private consecutiveTimeouts = 0;
+  private consecutiveSilences = 0;
   private speedWorked = false;
   private lastSpeedRaw: number | null = null;
   /** Since the car last stood or its engine ran. */
@@ -254,6 +259,11 @@ export class ObdPoller {
   }
 
   private checkHealth(record: ExchangeRecord): void {
+    this.consecutiveSilences = record.status === 'no-data' ? this.consecutiveSilences + 1 : 0;
+    if (this.consecutiveSilences === SILENCES_TO_HEAR_AGAIN) {
+      this.consecutiveSilences = 0;
+      this.hooks.onCarSilent?.();
+    }
     if (record.status === 'timeout') {
       if (++this.consecutiveTimeouts < TIMEOUTS_TO_REINIT) return;
       this.consecutiveTimeouts = 0;

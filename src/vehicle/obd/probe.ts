@@ -82,6 +82,8 @@ export async function probeAdapter(send: CommandSender, options: ProbeOptions = 
     return { ...result, failedStep: 'reset', silent };
   }
   result.elmVersion = parseElmVersion(reset.answer.lines);
+  // No reset has cleared what another app may have set, such as a filter that keeps the car's answers out.
+  if (reset.answer.command === 'ATI') await send('ATD', { timeoutMs: 1000 });
 
   if (!(await switchEchoOff(send))) return { ...result, failedStep: 'echo-off' };
   result.ok = true;

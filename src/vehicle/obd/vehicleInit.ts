@@ -3,8 +3,9 @@ import { compact, parseProtocolNumber } from '../elm/replies';
 import { hex } from '../hex';
 import { parseMode01, respondingEcus } from './answers';
 import { decodeSupportedPids, PID_RPM, PID_SPEED, PID_SUPPORTED_01_20 } from './pids';
+import { pinEcu } from './pinnedEcu';
 import { askForCar, carAnswered } from './probe';
-import { pinEcu, readVin } from './vin';
+import { readVin } from './vin';
 
 /** What timed trials showed the adapter to be capable of. */
 export interface AdapterCapabilities {

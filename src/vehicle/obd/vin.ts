@@ -2,6 +2,7 @@ import type { CommandSender, ExchangeRecord } from '../elm/exchange';
 import { compact } from '../elm/replies';
 import { hex } from '../hex';
 import { parseVin } from './answers';
+import { pinEcu } from './pinnedEcu';
 
 export interface VinRead {
   vin: string | null;
@@ -36,14 +37,6 @@ export async function readVin(send: CommandSender, pinnedEcu: number | null): Pr
     vin ??= await ask();
   }
   return { vin, reply: vin ? 'ok' : notes.join(' / ') };
-}
-
-/** An ECU listens on the id 8 below the one it answers with. False when the adapter refuses. */
-export async function pinEcu(send: CommandSender, ecu: number): Promise<boolean> {
-  const header = await send(`ATSH${hex(ecu - 8)}`, { timeoutMs: 1000 });
-  if (header.status !== 'ok') return false;
-  const filter = await send(`ATCRA${hex(ecu)}`, { timeoutMs: 1000 });
-  return filter.status === 'ok';
 }
 
 /** What an answer looked like, short enough for a note and without a readable VIN. */
