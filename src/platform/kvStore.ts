@@ -17,15 +17,6 @@ export function memoryStore(texts = new Map<string, string>()): KvStore {
   );
 }
 
-/**
- * The records of a stored list, null when there is none. Damage or another build may have left anything there, which
- * must not keep the app from starting.
- */
-export function getRecords<T extends object>(store: KvStore, key: string): T[] | null {
-  const stored = store.getJson<unknown>(key);
-  return Array.isArray(stored) ? stored.filter(entry => typeof entry === 'object' && entry !== null) : null;
-}
-
 export function kvStoreOver(
   read: (key: string) => string | null,
   write: (key: string, text: string) => void,

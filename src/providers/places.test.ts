@@ -63,6 +63,21 @@ it('is there again after a restart, without the entrances', () => {
   });
 });
 
+it.each<[stored: unknown, titles: string[]]>([
+  [{ a: 1 }, []],
+  [['Дім', null, { id: 'x', title: 'Ніде', lat: '46', lon: 30 }], []],
+  [[{ id: 'x', lat: 46.5, lon: 30.75, kind: 'boat' }], ['favorite 46.500000, 30.750000']],
+  [[{ ...place('Дім'), kind: 'home', savedAt: 1, colour: 'red' }, 5], ['home Дім']],
+])('makes the best of the stored list %j', (list, expected) => {
+  const stored = new Map(['places.saved', 'places.recent'].map(key => [key, JSON.stringify(list)]));
+  const { places, titles, recent } = openStore(stored);
+  expect(titles()).toEqual(expected);
+  expect(recent()).toHaveLength(expected.length);
+  places.save(place('Бар', 500), 'work');
+  const colours = (text?: string) => text?.match(/colour/g)?.length;
+  expect(colours(stored.get('places.saved'))).toBe(colours(JSON.stringify(list)));
+});
+
 it('never takes a place of one map for that of another map under the same key', () => {
   const { places } = openStore();
   places.save(place('ОККО', 0, 'place:p5'), 'favorite');

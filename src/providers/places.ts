@@ -1,10 +1,11 @@
 import { useSyncExternalStore } from 'react';
 import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
-import { lastingId, type Place } from '../nav/search/place';
+import { lastingId, type Place, pointText } from '../nav/search/place';
 import { Emitter } from '../platform/emitter';
 import type { Unsubscribe } from '../platform/errors';
 import { type KvStore, kvStore } from '../platform/kvStore';
+import { type Fields, getRecords, isNumber, isText, orNull } from '../platform/records';
 
 type PlainPlace = Omit<Place, 'entrances'>;
 
@@ -36,6 +37,20 @@ const SAME_PLACE_M = 30;
 const KIND_ORDER: Record<SavedKind, number> = { home: 0, work: 1, favorite: 2 };
 const KEYS = { saved: 'places.saved', recent: 'places.recent' } as const;
 
+const PLACE: Fields<PlainPlace> = {
+  id: isText,
+  title: [isText, ''],
+  detail: [orNull(isText), null],
+  lat: isNumber,
+  lon: isNumber,
+};
+const SAVED: Fields<SavedPlace> = {
+  ...PLACE,
+  kind: [kind => Object.hasOwn(KIND_ORDER, kind as SavedKind), 'favorite'],
+  savedAt: [isNumber, 0],
+};
+const RECENT: Fields<RecentPlace> = { ...PLACE, usedAt: [isNumber, 0] };
+
 const { compare } = new Intl.Collator();
 
 /** The driver's own places, kept in the key-value store. */
@@ -47,7 +62,10 @@ export class PlacesStore {
     private readonly store: KvStore,
     private readonly now: () => number = Date.now,
   ) {
-    this.snapshot = { saved: store.getJson(KEYS.saved) ?? [], recent: store.getJson(KEYS.recent) ?? [] };
+    this.snapshot = {
+      saved: (getRecords(store, KEYS.saved, SAVED) ?? []).map(titled),
+      recent: (getRecords(store, KEYS.recent, RECENT) ?? []).map(titled),
+    };
   }
 
   readonly getSnapshot = (): PlacesSnapshot => this.snapshot;
@@ -101,6 +119,11 @@ export class PlacesStore {
     if (change.recent) this.store.setJson(KEYS.recent, change.recent);
     this.changed.emit();
   }
+}
+
+/** A place that lost its name can still be told by where it lies. */
+function titled<Kept extends PlainPlace>(place: Kept): Kept {
+  return place.title ? place : { ...place, title: pointText(place, ', ') };
 }
 
 /** What is kept of a place. A stop found along a route bears a bare key of its search file. */

@@ -1,4 +1,5 @@
-import { getRecords, type KvStore } from '../platform/kvStore';
+import type { KvStore } from '../platform/kvStore';
+import { type Fields, getRecords, isFlag, isNumber, isText, optional } from '../platform/records';
 import type { EndReason, StartReason } from './tripDetector';
 import type { ListedFile, TripFiles } from './tripFiles';
 
@@ -20,6 +21,21 @@ export interface TripSummary {
 
 export const INDEX_KEY = 'trips.index';
 
+/** Of a trip that lacks the first three its file's name tells as much. */
+const FIELDS: Fields<TripSummary> = {
+  id: isText,
+  fileName: isText,
+  startUtcMs: isNumber,
+  startReason: [isText, 'engine'],
+  bytes: [isNumber, 0],
+  distanceM: [isNumber, 0],
+  adapterName: optional(isText),
+  complete: [isFlag, false],
+  endUtcMs: optional(isNumber),
+  durationS: optional(isNumber),
+  endReason: optional(isText),
+};
+
 /** The list of all trip files, newest first. The folder decides what exists, the stored list what is known of it. */
 export class TripIndex {
   /** False until `reconcile` and while the folder cannot be listed; the stored list then waits for better times. */
@@ -30,7 +46,7 @@ export class TripIndex {
     private readonly files: Pick<TripFiles, 'list'>,
     private readonly store: KvStore,
   ) {
-    this.known = getRecords<TripSummary>(store, INDEX_KEY) ?? [];
+    this.known = getRecords(store, INDEX_KEY, FIELDS) ?? [];
   }
 
   get trips(): readonly TripSummary[] {

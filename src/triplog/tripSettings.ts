@@ -1,4 +1,5 @@
 import type { KvStore } from '../platform/kvStore';
+import { getRecord, isNumber } from '../platform/records';
 import { DEFAULT_TRIP_CONFIG, type TripConfig } from './tripDetector';
 
 export interface TripSettings {
@@ -21,12 +22,17 @@ export const DEFAULT_TRIP_SETTINGS: TripSettings = {
 };
 
 export function loadTripSettings(store: KvStore): TripSettings {
-  const stored = store.getJson<Partial<TripSettings>>(SETTINGS_KEY) ?? {};
-  const settings = { ...DEFAULT_TRIP_SETTINGS };
-  for (const key of Object.keys(settings) as (keyof TripSettings)[])
-    settings[key] = stored[key] ?? settings[key];
-  return settings;
+  const { parkedTimeoutMin, linkTimeoutMin, lingerMin, storageLimitGb } = DEFAULT_TRIP_SETTINGS;
+  return getRecord<TripSettings>(store, SETTINGS_KEY, {
+    parkedTimeoutMin: [isAmount, parkedTimeoutMin],
+    linkTimeoutMin: [isAmount, linkTimeoutMin],
+    lingerMin: [isAmount, lingerMin],
+    // Trips are deleted by it.
+    storageLimitGb: [isAmount, storageLimitGb],
+  });
 }
+
+const isAmount = (value: unknown) => isNumber(value) && (value as number) > 0;
 
 export function detectorConfig({ parkedTimeoutMin, linkTimeoutMin, lingerMin }: TripSettings): TripConfig {
   return {

@@ -24,24 +24,24 @@ function check(record: unknown, where: string, tests: Record<string, Test>): voi
 }
 
 const isText: Test = value => typeof value === 'string' && value !== '';
-const isDate: Test = value => typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value);
-const isSize: Test = value => Number.isSafeInteger(value) && (value as number) >= 0;
-const isMd5: Test = value => typeof value === 'string' && /^[0-9a-f]{32}$/.test(value);
+export const isDate: Test = value => typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value);
+export const isSize: Test = value => Number.isSafeInteger(value) && (value as number) >= 0;
+export const isMd5: Test = value => typeof value === 'string' && /^[0-9a-f]{32}$/.test(value);
 /** The id begins the names of the region's files. */
 const isRegionId: Test = value => typeof value === 'string' && /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(value);
 
 const ASSET = { asset: isText, size: isSize, md5: isMd5 };
 const isAsset: Test = value => fitsAll(value, ASSET);
 
-const isName: Test = value => fitsAll(value, { uk: isText, en: isText });
+export const isName: Test = value => fitsAll(value, { uk: isText, en: isText });
 
 const isPoint: Test = value =>
   Array.isArray(value) && value.length >= 2 && isDegrees(value[0], 180) && isDegrees(value[1], 90);
 
-const isBounds: Test = value =>
+export const isBounds: Test = value =>
   Array.isArray(value) && value.length === 4 && isPoint(value.slice(0, 2)) && isPoint(value.slice(2));
 
-const isOutline: Test = value =>
+export const isOutline: Test = value =>
   Array.isArray(value) && value.every(ring => Array.isArray(ring) && ring.every(isPoint));
 
 const REGION = {
@@ -54,8 +54,10 @@ const REGION = {
   search: orNone(isAsset),
 };
 
+export const isRegion: Test = value => fitsAll(value, REGION);
+
 /** A path that stays inside its folder, whether or not somebody decodes its percent-escapes on the way. */
-function isInnerPath(value: unknown): boolean {
+export function isInnerPath(value: unknown): boolean {
   if (typeof value !== 'string') return false;
   try {
     return [value, decodeURIComponent(value)].every(

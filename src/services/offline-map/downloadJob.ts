@@ -1,6 +1,17 @@
 import type { ResumeRecord } from '../../platform/downloads';
 import { kvStore } from '../../platform/kvStore';
+import {
+  type Fields,
+  isFlag,
+  isListOf,
+  isRecordOf,
+  isText,
+  mended,
+  optional,
+  orNull,
+} from '../../platform/records';
 import type { CatalogRegion } from './catalog';
+import { isDate, isInnerPath, isMd5, isRegion, isSize } from './checkCatalog';
 import type { CommonRelease } from './installedMaps';
 
 export interface MapJobFile {
@@ -80,8 +91,31 @@ export function shownDownload(
 
 const KEY = 'map-download-job';
 
+const JOB: Fields<MapDownloadJob> = {
+  region: isRegion,
+  osm_date: isDate,
+  common: orNull(isRecordOf({ osm_date: isDate, fingerprint: isText })),
+  tiles: isFlag,
+  graph: isFlag,
+  search: isFlag,
+  files: isListOf(isRecordOf({ url: isText, dest: isInnerPath, size: isSize, md5: isMd5, label: isText })),
+  index: isSize,
+  done: isSize,
+  total: isSize,
+  auto: [isFlag, false],
+  pausedByDriver: optional(isFlag),
+  anyNetwork: optional(isFlag),
+  checkEnded: optional(isFlag),
+  resume: optional(isRecordOf({ url: isText, fileUri: isText, resumeData: isText })),
+  checked: optional(isSize),
+  checking: optional(isText),
+  checkingInBackground: optional(isFlag),
+  installing: optional(isFlag),
+};
+
 export function readJob(): MapDownloadJob | null {
-  return kvStore.getJson(KEY);
+  const job = mended(kvStore.getJson(KEY), JOB);
+  return job && job.index <= job.files.length ? job : null;
 }
 
 export function saveJob(job: MapDownloadJob | null): void {

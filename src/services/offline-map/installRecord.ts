@@ -12,6 +12,7 @@ import { newTilesName } from './installFiles';
 export function withInstalled(before: InstalledMaps, job: MapDownloadJob, activates: boolean): InstalledMaps {
   const id = job.region.region;
   return {
+    ...before,
     common: job.common ?? before.common,
     regions: { ...before.regions, [id]: recordOf(job, installedRegion(before, id)) },
     active: activates ? id : before.active,

@@ -1,6 +1,8 @@
 import type { Uri } from '../../platform/errors';
 import * as files from '../../platform/files';
+import { type Fields, isRecord, isRecordOf, isText, mended, optional } from '../../platform/records';
 import type { CatalogRegion } from './catalog';
+import { isBounds, isInnerPath, isName, isOutline, isSize } from './checkCatalog';
 
 /** What "installed.json" holds. Records are replaced, never changed in place. */
 export interface InstalledMaps {
@@ -61,15 +63,43 @@ export function installedRegion(
 
 /** A missing or damaged record means that no maps are installed. */
 export function readInstalled(): InstalledMaps {
-  const nothing: InstalledMaps = { common: null, regions: {}, active: null };
   const file = packFile(RECORD);
-  if (!files.exists(file)) return nothing;
+  let stored: Partial<InstalledMaps> = {};
   try {
-    return { ...nothing, ...JSON.parse(files.readText(file)) };
+    const read: unknown = files.exists(file) ? JSON.parse(files.readText(file)) : null;
+    if (isRecord(read)) stored = read;
   } catch (error) {
     console.warn('the record of installed maps is damaged', error);
-    return nothing;
   }
+  const regions = Object.entries(isRecord(stored.regions) ? stored.regions : {});
+  return {
+    ...stored,
+    common: mended<CommonRelease>(stored.common, { osm_date: isText, fingerprint: optional(isText) }),
+    regions: Object.fromEntries(regions.map(([id, region]) => [id, readRegion(id, region)])),
+    active: typeof stored.active === 'string' ? stored.active : null,
+  };
+}
+
+const EVERYWHERE: CatalogRegion['bounds'] = [-180, -90, 180, 90];
+
+/** Whatever is left of its record, a region stays listed: only so can the driver update it or free its room. */
+function readRegion(id: string, stored: unknown): InstalledRegion {
+  const file = optional(isRecordOf({ size: isSize, md5: isText }));
+  const fields: Fields<InstalledRegion> = {
+    region: [region => region === id, id],
+    name: [isName, { uk: id, en: id }],
+    bounds: [isBounds, EVERYWHERE],
+    outline: optional(isOutline),
+    osm_date: [isText, ''],
+    size: [isSize, 0],
+    md5: optional(isText),
+    tiles: optional(isInnerPath),
+    graph: file,
+    search: file,
+  };
+  const region = mended(stored, fields) ?? mended({}, fields)!;
+  // The road graph counts from the middle of the region: around another one all its roads would be shifted.
+  return region.bounds === EVERYWHERE ? { ...region, graph: undefined } : region;
 }
 
 export function writeInstalled(installed: InstalledMaps): void {

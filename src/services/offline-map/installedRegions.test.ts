@@ -111,7 +111,7 @@ describe('the active files', () => {
     return startApp({ before });
   };
 
-  it.each(['', '{"regions":{"ode', 'null', '{"active":"constructor"}'])(
+  it.each(['', '{"regions":{"ode', 'null', '[5]', '{"regions":null,"common":5}', '{"active":"constructor"}'])(
     'are none with the record %s',
     record => {
       const { maps } = start(record);
@@ -134,5 +134,33 @@ describe('the active files', () => {
     expect(maps.readActiveStyle(installed)).toEqual({});
     expect(maps.activeCamerasFile(installed)?.key).toBe('2025-01-01');
     expect(maps.activeGraphFile(installed)).toBeNull();
+  });
+
+  it('are those of every region whose record can be used, and none is lost by the next write', () => {
+    const lviv = {
+      region: 'lviv',
+      name: { uk: 'Львів', en: 'Lviv' },
+      bounds: [23, 49, 25, 50],
+      size: 1,
+      colour: 'red',
+    };
+    const graph = { size: 2, md5: 'x' };
+    const regions = { odesa: { bounds: [30, 46], graph }, kyiv: 5, lviv: { ...lviv, graph } };
+    const app = start(JSON.stringify({ regions, active: 'lviv', theme: 'x' }), [
+      'lviv.graph.bin',
+      'odesa.graph.bin',
+    ]);
+    const graphOf = (region: string) => {
+      app.maps.setActiveRegion(region);
+      return app.maps.activeGraphFile(app.maps.getMapPacks().installed)?.key ?? null;
+    };
+    // Without its bounds nobody knows where the roads of a graph lie.
+    expect(['lviv', 'odesa', 'kyiv'].map(graphOf)).toEqual(['lviv:x', null, null]);
+    app.maps.removeRegion('kyiv');
+    const { maps } = startApp({ kept: app.keep() });
+    expect(maps.getMapPacks().installed).toMatchObject({
+      regions: { lviv: { ...lviv, graph }, odesa: { name: { uk: 'odesa' } } },
+      theme: 'x',
+    });
   });
 });

@@ -338,6 +338,19 @@ describe('while driving', () => {
   });
 });
 
+it.each(['{"a":1}', '[]', '"v2"', '{"region":{"region":"odesa"},"files":[{}],"index":0}'])(
+  'a stored download like %s does not keep the next one from coming',
+  async job => {
+    const app = await withCatalog({
+      kept: { files: new Map(), texts: new Map([['map-download-job', job]]) },
+    });
+    expect(app.shown()).toBeNull();
+    void app.maps.downloadRegion('odesa');
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks().installed.active).toBe('odesa');
+  },
+);
+
 it('lets a cancelled download touch nothing of the next one', async () => {
   const app = await withCatalog();
   holdTiles(app, 2_000_000);

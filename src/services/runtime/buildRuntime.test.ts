@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import * as files from '../../platform/files';
+import { setText } from '../../platform/keyValue';
 import { fake as reports } from '../../platform/reports.memory';
 import { readLog } from '../../triplog/testing/readLog';
 import type { TripRecorder } from '../../triplog/tripRecorder';
 import { type AppRuntime, getRuntime, provideRuntime } from './appRuntime';
 import { linkReporter } from './linkReports';
-import { newPhone, restartApp } from './testing/emulatedDevice';
+import { newPhone, plugInKnownAdapter, restartApp } from './testing/emulatedDevice';
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 2, 14, 8) });
@@ -78,6 +79,29 @@ test('a recording by hand and its settings outlast the end of the app', async ()
   expect(getDevSettings().phoneOnly).toBe(true);
   expect((await newestLog(recorder)).info).toMatchObject({ nav_phone_only: 'on' });
 });
+
+const VIN = 'JM3TESTCAR0000001';
+const STORED_KEYS = [
+  ...['cars', 'canShadowFrozeDriving', 'canAutoIds', 'canAutoNone', 'canProbation', 'canProbationReported'],
+  ...['canDiscovery', 'canDiscoveryReported', 'canWheelOrder'],
+].map(name => `vehicleLink.${name}`);
+STORED_KEYS.push(...['trips.index', 'trips.settings', 'trips.manual', 'trip-upload', 'route.active']);
+STORED_KEYS.push(...['nav.calibration', 'nav.parkedPoses', 'nav.parkedPose', 'nav.manualPosition']);
+
+test.each(['{"a":1}', '[{"id":5}]', '"v2"', `{"${VIN}":5}`, `{"${VIN}":{}}`])(
+  'the app starts and records a drive with %s under every key that it reads',
+  async stored => {
+    const failures = vi.spyOn(console, 'error');
+    for (const key of STORED_KEYS) setText(key, stored);
+    plugInKnownAdapter();
+    void getRuntime().link.connect('ble:OBDII');
+    await pass(40);
+    const { link, recorder } = getRuntime();
+    expect([link.getSnapshot().link, recorder.getSnapshot().state]).toEqual(['polling', 'recording']);
+    expect(failures.mock.calls).toEqual([]);
+    failures.mockRestore();
+  },
+);
 
 test('services that failed to start are not started twice', () => {
   const build = vi.fn((): AppRuntime => {

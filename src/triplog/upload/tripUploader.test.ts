@@ -3,7 +3,7 @@ import { PlatformError } from '../../platform/errors';
 import * as files from '../../platform/files';
 import { fake as disk } from '../../platform/files.memory';
 import { fake as http } from '../../platform/http.memory';
-import { fake as keyValue } from '../../platform/keyValue.memory';
+import { fake as keyValue, setText } from '../../platform/keyValue.memory';
 import { kvStore } from '../../platform/kvStore';
 import { fake as network } from '../../platform/network.memory';
 import { fake as secure } from '../../platform/secure.memory';
@@ -272,6 +272,19 @@ test('remembers refusals, but tries again what was once too large', async () => 
   expect(restarted.getSnapshot().refused).toEqual({ [small]: 'odd' });
   warning.mockRestore();
 });
+
+test.each(['{"a":1}', '[5]', '{"name":5,"uploaded":null,"refused":{"a.ulg":5}}'])(
+  'starts with %s as what it stored',
+  async stored => {
+    const { createUploader, recorder } = createPhone({ trips: 1 });
+    keyValue.reset();
+    setText('trip-upload', stored);
+    const uploader = createUploader();
+    await uploader.connect(CODE);
+    await uploader.run();
+    expect([uploader.getSnapshot().sentCount, recorder.getSnapshot().trips]).toEqual([1, []]);
+  },
+);
 
 test('a large log goes in parts', async () => {
   const server = startServer();

@@ -1,6 +1,7 @@
 import { Emitter } from '../../platform/emitter';
 import type { Uri } from '../../platform/errors';
 import type { KvStore } from '../../platform/kvStore';
+import { getRecord, isFlag, isNumber, isRecord, isText, orNull, usableOf } from '../../platform/records';
 import type { RecorderSnapshot } from '../tripRecorder';
 import { normalizeCode } from './contract';
 import { authorization, errorOf, sendLog, type Transport } from './sendLog';
@@ -78,16 +79,21 @@ export class TripUploader {
   private connection = 0;
 
   constructor(private readonly deps: UploaderDeps) {
-    const stored = deps.store.getJson<Partial<StoredUpload>>(STORE_KEY) ?? {};
-    const { name = null, wifiOnly = true, sentCount = 0, uploaded = {}, refused = {} } = stored;
+    const { name, wifiOnly, sentCount, uploaded, refused } = getRecord<StoredUpload>(deps.store, STORE_KEY, {
+      name: [orNull(isText), null],
+      wifiOnly: [isFlag, true],
+      sentCount: [isNumber, 0],
+      uploaded: [isRecord, {}],
+      refused: [isRecord, {}],
+    });
     this.snapshot = {
       name,
       wifiOnly,
       status: name === null ? 'off' : 'idle',
       current: null,
       sentCount,
-      uploaded,
-      refused: pick(refused, (_, error) => !wasTooLarge(error)),
+      uploaded: usableOf(uploaded, isNumber),
+      refused: pick(usableOf<string>(refused, isText), (_, error) => !wasTooLarge(error)),
       lastError: null,
     };
   }

@@ -1,5 +1,6 @@
 import { kvStore } from '../../platform/kvStore';
 import { observable } from '../../platform/observable';
+import { isText } from '../../platform/records';
 import { openLink } from '../../platform/screens';
 import { type FirmwareUpdaterKind, firmwareUpdaterFor } from './profiles';
 
@@ -57,5 +58,6 @@ export async function openUpdaterStore(kind: FirmwareUpdaterKind): Promise<void>
 }
 
 function askedIds(): string[] {
-  return kvStore.getJson<string[]>(ASKED_KEY) ?? [];
+  const asked = kvStore.getJson<unknown>(ASKED_KEY);
+  return Array.isArray(asked) ? asked.filter(isText) : [];
 }

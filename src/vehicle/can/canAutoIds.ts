@@ -1,4 +1,5 @@
 import type { KvStore } from '../../platform/kvStore';
+import { getNamed, isListOf, isNumber, isRecordOf, isText } from '../../platform/records';
 import { hex } from '../hex';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import type { CarBus } from './carBus';
@@ -32,6 +33,11 @@ interface SilentCar {
   candidates: string;
   drives: number;
 }
+
+const USABLE = {
+  [CAN_AUTO_IDS_KEY]: isListOf(isNumber),
+  [CAN_AUTO_NONE_KEY]: isRecordOf({ candidates: isText, drives: isNumber }),
+};
 
 const BATCH = 8;
 const SPAN_TO_MATCH_US = 2_000_000;
@@ -194,11 +200,11 @@ export class CanAutoIds {
     return silent?.candidates === candidatesText(vin) ? silent.drives : 0;
   }
 
-  private stored<T>(key: string): Record<string, T | undefined> {
-    return this.deps.store.getJson(key) ?? {};
+  private stored<T>(key: keyof typeof USABLE): Record<string, T | undefined> {
+    return getNamed(this.deps.store, key, USABLE[key]);
   }
 
-  private remember(key: string, vin: string, value: unknown): void {
+  private remember(key: keyof typeof USABLE, vin: string, value: unknown): void {
     const { [vin]: known, ...others } = this.stored(key);
     if (value !== undefined) this.deps.store.setJson(key, { ...others, [vin]: value });
     else if (known !== undefined) this.deps.store.setJson(key, others);

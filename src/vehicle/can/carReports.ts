@@ -1,4 +1,5 @@
 import type { KvStore } from '../../platform/kvStore';
+import { getNamed, isFlag } from '../../platform/records';
 
 export type ReportAttributes = Record<string, string | number>;
 
@@ -23,7 +24,7 @@ export function reportOnce(
   // Nothing is remembered either, so that the news goes out once reports are on.
   if (!reports.on()) return;
   const key = [...news, reports.scope()].join('|');
-  const sent = store.getJson<Record<string, true>>(storageKey) ?? {};
+  const sent = getNamed<true>(store, storageKey, isFlag);
   if (sent[key]) return;
   store.setJson(storageKey, { ...sent, [key]: true });
   try {

@@ -1,4 +1,5 @@
 import type { KvStore } from '../../platform/kvStore';
+import { getNamed, isText } from '../../platform/records';
 import type { Clock } from '../clock';
 import { hex } from '../hex';
 import type { IdDigits } from '../monitor/collector';
@@ -168,7 +169,7 @@ export class CanListening {
   }
 
   private frozenChips(): Record<string, string | undefined> {
-    return this.deps.store.getJson<Record<string, string>>(FROZEN_KEY) ?? {};
+    return getNamed(this.deps.store, FROZEN_KEY, isText);
   }
 
   private protocol(): number | null {

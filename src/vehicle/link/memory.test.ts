@@ -30,10 +30,23 @@ test.each([
   expect(meet(cars)).toBe(expected);
 });
 
-test.each(['true', '{}', '[null]', '[{'])('the damaged lists %s are as good as empty', text => {
-  const memory = new LinkMemory(
-    memoryStore(new Map(['vehicleLink.adapters', 'vehicleLink.cars'].map(key => [key, text]))),
-    () => 0,
-  );
-  expect([memory.adapters(), memory.cars(), memory.adapter('A')]).toEqual([[], [], undefined]);
+test.each(['true', '{}', '[null]', '[{', '[{"id":5}]', '[{"id":"A"}]'])(
+  'the damaged lists %s are as good as empty',
+  text => {
+    const memory = new LinkMemory(
+      memoryStore(new Map(['vehicleLink.adapters', 'vehicleLink.cars'].map(key => [key, text]))),
+      () => 0,
+    );
+    expect([memory.adapters(), memory.cars(), memory.adapter('A')]).toEqual([[], [], undefined]);
+  },
+);
+
+test('what can be used of a list is used, and stays as another build wrote it', () => {
+  const adapter = { id: 'A', transport: 'ble', name: 'OBDII', lastVerifiedAt: 7, colour: 'red' };
+  const texts = new Map([
+    ['vehicleLink.adapters', JSON.stringify([{ id: 5 }, { ...adapter, gatt: 'ffe0' }])],
+  ]);
+  const memory = new LinkMemory(memoryStore(texts), () => 0);
+  memory.patchAdapter('A', { protocolNumber: 6 });
+  expect(JSON.parse(texts.get('vehicleLink.adapters')!)).toEqual([{ ...adapter, protocolNumber: 6 }]);
 });

@@ -1,4 +1,14 @@
-import { getRecords, type KvStore } from '../../platform/kvStore';
+import type { KvStore } from '../../platform/kvStore';
+import {
+  type Fields,
+  getRecords,
+  isNumber,
+  isRecord,
+  isRecordOf,
+  isText,
+  optional,
+  orNull,
+} from '../../platform/records';
 import type { ConnectResult, GattTriple } from '../adapters/transport';
 import type { VehicleReading } from '../obd/vehicleInit';
 import type { AdapterInfo, VehicleInfo } from './snapshot';
@@ -30,6 +40,23 @@ export interface RememberedCar {
   seenAt: number;
 }
 
+const ADAPTER: Fields<RememberedAdapter> = {
+  id: isText,
+  transport: isText,
+  name: [orNull(isText), null],
+  gatt: optional(isRecordOf({ service: isText, notify: isText, write: isText })),
+  adapter: optional(isRecordOf({ deviceId: isText, transport: isText, capabilities: isRecord })),
+  lastVerifiedAt: [isNumber, 0],
+  protocolNumber: optional(orNull(isNumber)),
+  vin: optional(isText),
+};
+
+const CAR: Fields<RememberedCar> = {
+  vin: orNull(isText),
+  protocolNumber: [orNull(isNumber), null],
+  seenAt: [isNumber, 0],
+};
+
 /** The adapters that were verified and the cars that were seen, the latest first. */
 export class LinkMemory {
   constructor(
@@ -38,7 +65,7 @@ export class LinkMemory {
   ) {}
 
   adapters(): RememberedAdapter[] {
-    return getRecords<RememberedAdapter>(this.store, ADAPTERS_KEY) ?? [];
+    return getRecords(this.store, ADAPTERS_KEY, ADAPTER) ?? [];
   }
 
   adapter(id: string | null): RememberedAdapter | undefined {
@@ -80,7 +107,7 @@ export class LinkMemory {
   }
 
   cars(): RememberedCar[] {
-    const stored = getRecords<RememberedCar>(this.store, CARS_KEY);
+    const stored = getRecords(this.store, CARS_KEY, CAR);
     if (stored) return stored;
     return this.adapters()
       .sort((a, b) => b.lastVerifiedAt - a.lastVerifiedAt)
@@ -92,18 +119,18 @@ export class LinkMemory {
   /** Notes the car as the latest. One that did not tell its VIN is taken for the last on its protocol. */
   identifyCar(vehicle: VehicleReading, protocolNumber: number | null): VehicleInfo {
     const cars = this.cars();
-    const seenAt = this.nowMs();
+    const seen = { protocolNumber, seenAt: this.nowMs() };
     if (vehicle.vin) {
       const { vin } = vehicle;
       const others = cars.filter(
         car => car.vin !== vin && (car.vin !== null || car.protocolNumber !== protocolNumber),
       );
-      this.storeCars([{ vin, protocolNumber, seenAt }, ...others]);
+      this.storeCars([{ ...cars.find(car => car.vin === vin), vin, ...seen }, ...others]);
       return { ...vehicle, vinSource: 'read' };
     }
     const last = cars.find(car => car.protocolNumber === protocolNumber);
     const vin = last?.vin ?? null;
-    this.storeCars([{ vin, protocolNumber, seenAt }, ...cars.filter(car => car !== last)]);
+    this.storeCars([{ ...last, vin, ...seen }, ...cars.filter(car => car !== last)]);
     return vin ? { ...vehicle, vin, vinSource: 'remembered' } : { ...vehicle };
   }
 

@@ -1,5 +1,5 @@
-import type { LatLon } from '../../../nav/geo/frame';
 import type { KvStore } from '../../../platform/kvStore';
+import { type Fields, isListOf, isNumber, isText, mended, optional, orNull } from '../../../platform/records';
 import type { RouteDestination, RouteStop } from '../routeSnapshot';
 import type { RouteState } from './routeState';
 
@@ -12,6 +12,21 @@ interface SavedRoute {
   /** UTC. */
   savedAt: number;
 }
+
+const DESTINATION: Fields<RouteDestination> = {
+  lat: isNumber,
+  lon: isNumber,
+  name: optional(isText),
+  id: optional(isText),
+  detail: optional(isText),
+};
+const STOP: Fields<RouteStop> = {
+  ...DESTINATION,
+  key: isText,
+  category: optional(isText),
+  flags: optional(isNumber),
+  hours: optional(orNull(isListOf(isNumber))),
+};
 
 export function saveRoute({ deps, snapshot }: Pick<RouteState, 'deps' | 'snapshot'>): void {
   const { destination, stops } = snapshot;
@@ -34,13 +49,9 @@ function write(store: KvStore | undefined, saved: SavedRoute | null): void {
 /** The route that the last run of the app left behind, while it is worth going on with. */
 export function readSavedRoute(store: KvStore | undefined, nowMs: number): SavedRoute | null {
   const saved = store?.getJson<Partial<SavedRoute>>(KEY);
-  if (!saved?.destination || !isPlace(saved.destination)) return null;
-  const { destination, savedAt = Number.NEGATIVE_INFINITY } = saved;
-  if (!(nowMs - savedAt < FRESH_MS)) return null;
-  const stops = Array.isArray(saved.stops) ? saved.stops.filter(isPlace) : [];
+  const destination = mended(saved?.destination, DESTINATION);
+  const savedAt = saved?.savedAt ?? Number.NEGATIVE_INFINITY;
+  if (!destination || !(nowMs - savedAt < FRESH_MS)) return null;
+  const stops = Array.isArray(saved?.stops) ? saved.stops.flatMap(stop => mended(stop, STOP) ?? []) : [];
   return { destination, stops, savedAt };
-}
-
-function isPlace(place: LatLon | null): boolean {
-  return Number.isFinite(place?.lat) && Number.isFinite(place?.lon);
 }

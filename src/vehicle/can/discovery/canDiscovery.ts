@@ -1,4 +1,5 @@
 import type { KvStore } from '../../../platform/kvStore';
+import { getNamed } from '../../../platform/records';
 import { hex } from '../../hex';
 import type { CanWindow } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
@@ -17,6 +18,7 @@ import {
   candidatesOf,
   type DiscoveryRecord,
   freshRecord,
+  isDiscoveryRecord,
   isOutdated,
   nextBatch,
 } from './survey';
@@ -415,7 +417,7 @@ export class CanDiscovery {
   }
 
   private records(): Record<string, DiscoveryRecord | undefined> {
-    return this.deps.store.getJson(CAN_DISCOVERY_KEY) ?? {};
+    return getNamed(this.deps.store, CAN_DISCOVERY_KEY, isDiscoveryRecord);
   }
 
   private save(record: DiscoveryRecord): void {

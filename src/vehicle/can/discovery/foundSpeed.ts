@@ -1,3 +1,4 @@
+import { isListOf, isNumber, isRecordOf, isText } from '../../../platform/records';
 import type { CanProfile, FourWheels, WheelReader } from '../profiles/carProfile';
 
 /** A field of up to 16 bits within two neighbouring bytes of a frame. */
@@ -31,6 +32,15 @@ export interface FoundSpeed {
   /** The fields of the front left, front right, rear left and rear right wheel, once known. */
   order?: number[];
 }
+
+export const isFoundSpeed = isRecordOf({
+  id: isNumber,
+  len: isNumber,
+  fields: isListOf(
+    isRecordOf({ byte: isNumber, endian: isText, shift: isNumber, bits: isNumber, kphPerCount: isNumber }),
+  ),
+  order: order => order === undefined || isListOf(isNumber)(order),
+});
 
 /** km/h per count as carmakers choose them. A fitted scale is taken for the first one that it is near to. */
 const COMMON_SCALES = [

@@ -1,6 +1,7 @@
+import { isFlag, isListOf, isNumber, isRecord, isRecordOf, orNull } from '../../../platform/records';
 import type { CanSurvey } from '../../monitor/collector';
 import { type IdBits, type IdSlice, inSlice } from '../../monitor/idSlice';
-import type { FoundSpeed } from './foundSpeed';
+import { type FoundSpeed, isFoundSpeed } from './foundSpeed';
 
 /** What is remembered of a car whose speed message has to be found. */
 export interface DiscoveryRecord {
@@ -21,6 +22,16 @@ export interface DiscoveryRecord {
   /** Whole surveys that heard nothing. */
   emptySurveys?: number;
 }
+
+export const isDiscoveryRecord = isRecordOf({
+  slices: isListOf(isRecordOf({ prefix: isNumber, bits: isNumber })),
+  hz: isRecord,
+  candidates: isListOf(isNumber),
+  tried: isListOf(isNumber),
+  found: orNull(isFoundSpeed),
+  proven: proven => proven === undefined || orNull(isFoundSpeed)(proven),
+  done: isFlag,
+});
 
 const FIRST_BITS = 3;
 /** From this share of the link's capacity on, frames of the slice may have been lost. */

@@ -1,4 +1,5 @@
 import type { KvStore } from '../../../platform/kvStore';
+import { getNamed, isFlag, isRecordOf, isText, orNull } from '../../../platform/records';
 import type { CanFrame, CanWindow } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
 import type { CarBus } from '../carBus';
@@ -41,6 +42,8 @@ interface StoredVerdict {
   pass: boolean;
   reason: string | null;
 }
+
+const isVerdict = isRecordOf({ profile: isText, pass: isFlag, reason: orNull(isText) });
 
 /** One check of one car's CAN speed. */
 interface Run {
@@ -215,6 +218,6 @@ export class CanProbation {
   }
 
   private stored(): Record<string, StoredVerdict | undefined> {
-    return this.deps.store.getJson(CAN_PROBATION_KEY) ?? {};
+    return getNamed(this.deps.store, CAN_PROBATION_KEY, isVerdict);
   }
 }

@@ -1,5 +1,6 @@
 import { ImuProcessor, type ImuSample } from '../../../nav/mapmatch/imu';
 import type { KvStore } from '../../../platform/kvStore';
+import { getNamed, isListOf, isNumber, isRecordOf, isText } from '../../../platform/records';
 import { hex } from '../../hex';
 import type { CanFrame } from '../../monitor/frames';
 import type { CarBus } from '../carBus';
@@ -36,6 +37,18 @@ interface WheelOrderProgress {
   /** Why its fields are not the four wheels. */
   notWheels?: string;
 }
+
+const isProgress = isRecordOf({
+  key: isText,
+  sums: isRecordOf({
+    n: isNumber,
+    xx: isListOf(isNumber),
+    xd: isListOf(isListOf(isNumber)),
+    dd: isListOf(isNumber),
+    leftRad: isNumber,
+    rightRad: isNumber,
+  }),
+});
 
 interface Learning {
   vin: string;
@@ -131,7 +144,7 @@ export class CanWheelOrder {
   }
 
   private stored(): Record<string, WheelOrderProgress | undefined> {
-    return this.deps.store.getJson(CAN_WHEEL_ORDER_KEY) ?? {};
+    return getNamed(this.deps.store, CAN_WHEEL_ORDER_KEY, isProgress);
   }
 }
 
