@@ -171,4 +171,21 @@ describe('a file', () => {
     promising[6] = FLAG_PLACES;
     expect(() => open(promising)).toThrow('search file: no place trailer');
   });
+
+  it(`with a wrong bit ends every search, with bits of seed ${SEED}`, () => {
+    const { entitiesAt, addressesAt, tokenOffsetsAt, postingsAt } = parseHeader(bytes);
+    let refused = 0;
+    for (let i = 0; i < 400; i++) {
+      const [from, to] = i % 4 ? [tokenOffsetsAt, postingsAt] : [entitiesAt, addressesAt];
+      const damaged = bytes.slice();
+      damaged[from + random.index(to - from)] ^= 1 << random.index(8);
+      const opened = open(damaged);
+      try {
+        for (const text of ['маршала говарова', 'перулок', 'станцыя', 'вулыця кастанди 5']) opened.search(text);
+      } catch {
+        refused++;
+      }
+    }
+    expect(refused).toBeGreaterThan(100);
+  });
 });

@@ -90,6 +90,9 @@ function readColumns(file: SearchFile): Columns {
   };
   for (let id = 0; id < count; id++) {
     const { lat, lon, reachM, tagAt, child, nchild } = file.entity(id);
+    if (child + nchild > file.header.entities) {
+      throw new Error(`search file, settlement ${id}: ${nchild} children from ${child} on are too many`);
+    }
     columns.lats[id] = lat;
     columns.lons[id] = lon;
     columns.storedReachM[id] = reachM;

@@ -7,6 +7,7 @@ const MAX_POSTINGS = 60_000;
 
 /** Sorts after every letter and digit. */
 const AFTER_LETTERS = '\u007f';
+const FIRST_AFTER_LETTERS = AFTER_LETTERS.charCodeAt(0);
 
 /** The folded words of all names in byte order, and the entities listed under each. */
 export class WordTable {
@@ -17,10 +18,12 @@ export class WordTable {
   readonly kinds: number[];
   private readonly postingStarts: Uint32Array;
 
+  /** Throws when the words are damaged: in a table that is out of order a search could go round in circles. */
   constructor(private readonly file: SearchFile) {
     const { tokens, tokenOffsetsAt, tokenBlobAt, postingStartsAt } = file.header;
     this.offsets = file.numbers(tokenOffsetsAt, tokens + 1);
     this.letters = file.read(tokenBlobAt, this.offsets[tokens]);
+    checkOrder(this.offsets, this.letters);
     this.postingStarts = file.numbers(postingStartsAt, tokens + 1);
     this.kinds = KINDS.flatMap(word => {
       const { from, to } = this.exactly(word);
@@ -80,6 +83,27 @@ export class WordTable {
     }
     return length - text.length;
   }
+}
+
+function checkOrder(offsets: Uint32Array, letters: Uint8Array): void {
+  let last = 0;
+  for (let word = 0; word + 1 < offsets.length; word++) {
+    const start = offsets[word];
+    const end = Math.min(offsets[word + 1], letters.length);
+    let shared = 0;
+    while (
+      start + shared < end &&
+      last + shared < start &&
+      letters[start + shared] === letters[last + shared]
+    ) {
+      shared++;
+    }
+    const isLater = last + shared === start || letters[start + shared] > letters[last + shared];
+    if (start + shared >= end || !isLater) throw new Error(`search file, word ${word}: out of order`);
+    last = start;
+  }
+  const odd = letters.findIndex(letter => letter >= FIRST_AFTER_LETTERS);
+  if (odd >= 0) throw new Error(`search file, letter ${odd} of the words: ${letters[odd]} is none`);
 }
 
 function sortedOnce(lists: Uint32Array[]): Uint32Array {
