@@ -20,9 +20,11 @@ async function serveElsewhere(status: number) {
   const other = createServer(async (request, response) => {
     const { method, url, headers } = request;
     const body = await read(request);
+    const movedTo = method === 'OPTIONS' ? undefined : /^\/moved(.*)/.exec(url ?? '')?.[1];
     const { 'cache-control': cacheControl, referer } = headers;
     if (method !== 'OPTIONS') received.push({ line: `${method} ${url}`, cacheControl, referer, body });
-    response.writeHead(method === 'OPTIONS' ? 204 : status, {
+    response.writeHead(method === 'OPTIONS' ? 204 : movedTo ? 307 : status, {
+      ...(movedTo && { Location: movedTo }),
       'Access-Control-Allow-Origin': headers.origin,
       'Access-Control-Allow-Methods': 'GET, POST, PUT',
       'Access-Control-Allow-Headers': 'Authorization, Content-Type, X-Log-Size, Range',
@@ -62,6 +64,13 @@ it('sends requests and files to another origin, and its own address to nobody', 
     true,
   ]);
   expect(other.received.filter(request => request.referer?.includes('46.48'))).toEqual([]);
+
+  const redirected = await page.evaluate(async url => {
+    const { files, http } = platform;
+    const trip = `${files.documentsUri}/trip.ulg`;
+    return [await http.get(url), await http.post(url, {}), await http.putFile(url, trip, {})];
+  }, `${other.url}/moved/me`);
+  expect(redirected).toEqual(Array(3).fill({ status: 409, body: 'прийнято', redirected: true }));
 
   other.close();
   const kinds = await page.evaluate(async url => {

@@ -7,6 +7,8 @@ import { ask } from './store/client';
 export interface HttpAnswer {
   status: number;
   body: string;
+  /** Present when the answer came from another address than the one that was asked. */
+  redirected?: true;
 }
 
 /** Rejects with "network", "timeout" or "abort". */
@@ -36,7 +38,10 @@ export async function putFile(url: string, file: Uri, headers: Record<string, st
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
     request.upload.onprogress = watch.moved;
     request.onprogress = watch.moved;
-    request.onload = end(() => resolve({ status: request.status, body: request.responseText }));
+    request.onload = end(() => {
+      const { status, responseText: body, responseURL } = request;
+      resolve(answerOf({ status, body }, responseURL !== withoutHash(url)));
+    });
     request.onerror = end(() => reject(new PlatformError('network', `no connection: ${url}`)));
     request.onabort = end(() => reject(stalled(url)));
     request.send(content);
@@ -59,7 +64,7 @@ async function exchange(url: string, init: RequestInit, signal?: AbortSignal): P
       watch.moved();
       body += decoder.decode(block.value, { stream: true });
     }
-    return { status: answer.status, body: body + decoder.decode() };
+    return answerOf({ status: answer.status, body: body + decoder.decode() }, answer.redirected);
   } catch (error) {
     if (signal?.aborted) throw new PlatformError('abort', `aborted: ${url}`);
     if (stop.signal.aborted) throw stalled(url);
@@ -68,6 +73,15 @@ async function exchange(url: string, init: RequestInit, signal?: AbortSignal): P
     watch.stop();
     signal?.removeEventListener('abort', abort);
   }
+}
+
+function answerOf(answer: HttpAnswer, redirected: boolean): HttpAnswer {
+  return redirected ? { ...answer, redirected } : answer;
+}
+
+function withoutHash(url: string): string {
+  const { href, hash } = new URL(url, location.href);
+  return hash ? href.slice(0, -hash.length) : href;
 }
 
 /** As a header, "no-cache" would need the server's permission; the browser has a mode for it. */

@@ -181,7 +181,8 @@ describe('a file', () => {
       damaged[from + random.index(to - from)] ^= 1 << random.index(8);
       const opened = open(damaged);
       try {
-        for (const text of ['маршала говарова', 'перулок', 'станцыя', 'вулыця кастанди 5']) opened.search(text);
+        for (const text of ['маршала говарова', 'перулок', 'станцыя', 'вулыця кастанди 5'])
+          opened.search(text);
       } catch {
         refused++;
       }

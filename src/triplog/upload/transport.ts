@@ -13,10 +13,22 @@ export type { HttpAnswer };
 const PART_FILE = `${files.cacheUri}/trip-upload-part.bin`;
 const CODE_SECRET = 'trip-upload-code';
 
-export const { post, putFile } = http;
+export async function get(url: string, headers: Record<string, string>): Promise<HttpAnswer> {
+  return fromServer(await http.get(url, { headers }));
+}
 
-export function get(url: string, headers: Record<string, string>): Promise<HttpAnswer> {
-  return http.get(url, { headers });
+export async function post(url: string, headers: Record<string, string>, body?: string): Promise<HttpAnswer> {
+  return fromServer(await http.post(url, headers, body));
+}
+
+export async function putFile(url: string, file: Uri, headers: Record<string, string>): Promise<HttpAnswer> {
+  return fromServer(await http.putFile(url, file, headers));
+}
+
+/** Another server may say yes to anything, and know the tester as well, without keeping the log. */
+function fromServer(answer: HttpAnswer): HttpAnswer {
+  if (answer.redirected) throw new Error("the answer was not the upload server's");
+  return answer;
 }
 
 export function sizeOf(file: Uri): number {

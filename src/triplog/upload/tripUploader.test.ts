@@ -140,6 +140,10 @@ test.each<[string, Fault]>([
   ['a login page for logs alone', ({ path }) => (path === '/me' ? null : { status: 200, body: '<html>' })],
   ['a proxy that takes anything', ({ path }) => ({ status: path === '/me' ? 407 : 201, body: '' })],
   ['a proxy that refuses', () => ({ status: 400, body: 'Bad request' })],
+  [
+    'another server of ours',
+    ({ path }) => (path === '/me' ? null : { status: 201, body: '{}', redirected: true }),
+  ],
 ])('%s does not cost the phone its copy', async (_, fault) => {
   const { server, uploader, recorder } = await createTester({ trips: 1 });
   server.fault = fault;
