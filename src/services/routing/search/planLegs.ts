@@ -1,4 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
+import { NodeFlag } from '../../../nav/mapmatch/graph/format';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import type { PlanLeg, RoutePlan } from '../routePlan';
 import type { AvoidFactors } from './avoidFactors';
@@ -31,6 +32,7 @@ export function buildPlan(legs: PlanLeg[], way: FoundWay): RoutePlan {
     const metres = legLengthM(edge, leg);
     lengthM += metres;
     if (i > 0 && i < legs.length - 1) durationS -= entrySeconds(edge, costs);
+    if (i > 0 && turnsAtCutEnd(graph, legs[i - 1], leg)) durationS -= costs.lastResortS;
     if (avoid) durationS -= (avoid.factor(leg.edge) - 1) * edgeSeconds(edge, metres, costs);
     for (const point of legCoordinates(edge, leg)) {
       const last = coordinates.at(-1);
@@ -45,6 +47,17 @@ export function buildPlan(legs: PlanLeg[], way: FoundWay): RoutePlan {
     offRoadM: { start: start.near.distanceM, end: end.near.distanceM },
     ...(isAgainstHeading(from, start.near, dir) && { startTurnaround: true }),
   };
+}
+
+/** Whether the route turns round where a road leaves the map. */
+export function turnsAtCutEnd(
+  graph: Pick<RouteGraph, 'edge' | 'node'>,
+  leg: PlanLeg,
+  next: PlanLeg,
+): boolean {
+  if (leg.edge !== next.edge || leg.dir === next.dir) return false;
+  const { from, to } = graph.edge(leg.edge);
+  return (graph.node(leg.dir === 1 ? to : from).flags & NodeFlag.boundary) !== 0;
 }
 
 /** Real metres between two places on an edge, which are given in metres of its geometry. */

@@ -39,6 +39,8 @@ export const DEFAULT_ROUTE_COSTS = {
   privateS: 600,
   minorServiceS: 60,
   trackS: 120,
+  /** What is there for when nothing else leads on. */
+  lastResortS: 1800,
   /** Limits where no sign is mapped. */
   urbanLimitKph: 50,
   ruralLimitKph: 90,

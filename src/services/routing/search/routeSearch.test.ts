@@ -4,6 +4,7 @@ import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format'
 import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
 import type { RoutePlan } from '../routePlan';
+import { turnsAtCutEnd } from './planLegs';
 import { DEFAULT_ROUTE_COSTS, edgeSeconds, entrySeconds, onPriorityRoad, passSeconds } from './routeCosts';
 import { planRoute, type RouteGraph, RouteSearch, type RouteSearchOptions } from './routeSearch';
 import { MinHeap } from './stateTable';
@@ -66,6 +67,28 @@ describe('in a city', () => {
   });
 });
 
+it('turns no driver round where the demo region ends', () => {
+  const graph = openRoads(cityRoads('Odesa'));
+  const random = new Rng(31);
+  const anywhere = () => {
+    for (;;) {
+      const [e, n] = [8000 * (random.uniform() - 0.5), 8000 * (random.uniform() - 0.5)];
+      const [near] = graph.edgesNear(e, n, 200);
+      if (near) return near;
+    }
+  };
+  for (let i = 0; i < 400; i++) {
+    const [start, end] = [anywhere(), anywhere()];
+    const [from, to] = [start, end].map(({ e, n }) => graph.frame.toCoordinate(e, n));
+    const headingRad = start.headingRad + (random.uniform() < 0.5 ? Math.PI : 0);
+    const route = planRoute(graph, graph.frame, { ...from, headingRad, speedMps: 10 }, to);
+    if (route.status === 'failed') throw new Error(route.reason);
+    const { legs } = route.plan;
+    const turns = legs.slice(1).filter((leg, l) => turnsAtCutEnd(graph, legs[l], leg));
+    expect(turns, `from ${from.lat},${from.lon} to ${to.lat},${to.lon}`).toEqual([]);
+  }
+});
+
 describe('a route', () => {
   const blocks = `
     A-----B-----C-----D
@@ -111,6 +134,30 @@ describe('a route', () => {
     const town = drawnRoads(blocks);
     expect(town.passed(town.plan({ ...east(town, 'BC'), speedMps: 10 }, 'AB'))).toBe('CGFB');
     expect(town.passed(town.plan(east(town, 'BC'), 'AB'))).toBe('B');
+  });
+
+  it('turns round where the map is cut off only when no other way leads there', () => {
+    // From A nobody may turn right at B.
+    const picture = `
+      A---B-D
+      |   |
+      |   |
+      |   |
+      |   |
+      |   |
+      |   |
+      |   |
+      F---E
+    `;
+    const way = (end: string, roads: Record<string, string> = {}) => {
+      const town = drawnRoads(picture, { metres: 100, nodes: { D: end }, turns: { ABE: 'no' }, roads });
+      const plan = town.plan('AB', 'BE');
+      return [town.passed(plan), Math.round(plan.durationS)];
+    };
+    const [turning, seconds] = way('');
+    expect(turning).toBe('BDB');
+    expect(way('boundary')[0]).toBe('AFE');
+    expect(way('boundary', { EF: 'oneway' })).toEqual(['BDB', seconds]);
   });
 
   it.each([

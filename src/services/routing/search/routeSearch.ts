@@ -1,6 +1,6 @@
 import { DEGREE_M, type LatLon, type LocalFrame } from '../../../nav/geo/frame';
 import { cos } from '../../../nav/geo/portableMath';
-import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import { nowMs } from '../../../platform/clock';
 import type { PlanLeg, RouteFailure, RoutePlan, SearchStats } from '../routePlan';
@@ -18,6 +18,7 @@ export type { RouteStart } from './snapping';
 
 // Taken once, since bundlers read an import through a getter.
 const { edgeSeconds, entrySeconds, onPriorityRoad, passSeconds } = routeCosts;
+const { boundary } = NodeFlag;
 
 export const DEFAULT_MAX_STATES = 2_000_000;
 export const FALLBACK_WEIGHT = 2;
@@ -261,7 +262,7 @@ export class RouteSearch {
   private expand(row: number): void {
     const { states, costs } = this;
     const edge = Math.floor(states.keys[row] / 2);
-    const g = states.g[row];
+    let g = states.g[row];
     const junction = this.ahead(edge, states.keys[row] === 2 * edge ? 1 : -1);
     const { ways } = junction;
     if (this.classes.length < ways.length) this.classes = new Uint8Array(2 * ways.length);
@@ -281,6 +282,8 @@ export class RouteSearch {
       }
     }
     if (isBelowLimit) limit = Number.POSITIVE_INFINITY;
+    // Where the map is cut off the road goes on: nobody turns round there without need.
+    if (isDeadEnd && junction.flags & boundary) g += costs.lastResortS;
 
     for (let i = 0; i < ways.length; i++) {
       const way = ways[i];
