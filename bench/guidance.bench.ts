@@ -85,6 +85,7 @@ function tellHour(hour: readonly Moment[]): { announcements: number; snapshots: 
       getSnapshot: () => ({ limitChime: true, cameras: true, marginKph: 15 }),
       subscribe: () => () => {},
     },
+    isUnsure: () => false,
     silent: () => false,
     note() {},
     chime() {},

@@ -79,6 +79,12 @@ describe('a route on the car’s screen', () => {
       alternatives: [],
       steps: [{}, {}],
     });
+    expect(
+      carRoute({ ...onTheWay, guidance: { ...guidance, state: 'unsure' } } as RouteSnapshot, words),
+    ).toMatchObject({
+      ...{ status: 'planning', steps: [], remainingM: 0 },
+      message: 'Position uncertain: keeping the route. Follow the road signs.',
+    });
   });
 
   it('shows a route whose only maneuver is its end', () => {

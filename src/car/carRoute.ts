@@ -71,6 +71,12 @@ function progressOf(route: RouteSnapshot, words: Words, options: Required<CarRou
   const way = remaining(remainingM, remainingS);
   if (guidance?.state === 'arrived') return { status: 'arrived', message: t('arrived'), ...way };
 
+  if (guidance?.state === 'unsure') {
+    const message = drivingMessage(route, t) ?? `${t('routeUnsure')}. ${t('routeUnsureSigns')}`;
+    // No other status goes without a next step.
+    return { status: 'planning', message };
+  }
+
   const secondsPerM = remainingM > 0 ? remainingS / remainingM : 0;
   const toNextM = guidance?.toNextM ?? next.atM;
   const steps = [carStep(next, toNextM, secondsPerM, words)];

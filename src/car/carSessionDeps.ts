@@ -43,8 +43,8 @@ export interface CarSessionDeps {
     subscribe(listener: () => void): Unsubscribe;
     hush(): void;
   };
-  /** 0 while it is unknown. */
-  speedMps(): number;
+  /** Of the car, where it is known. */
+  speedMps(): number | undefined;
   speed: Pick<SpeedAlerts, 'getSnapshot' | 'subscribe' | 'retain'>;
   find(text: string): Place[];
   testDrive: Pick<TestDrive, 'start' | 'stop'>;

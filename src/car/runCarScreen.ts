@@ -132,7 +132,7 @@ function sessionDeps(
     subscribeLanguage: subscribeAppLanguage,
     subscribePhoneInFront: listener => onAppState(state => state === 'active' && listener()),
     voice: voiceOf(new VoiceGuide(note)),
-    speedMps: () => position.getSnapshot()?.speedMps ?? 0,
+    speedMps: () => position.getSnapshot()?.speedMps,
     speed: speedAlerts(),
     find: text => find(text, position.getSnapshot()),
     testDrive: new TestDrive({

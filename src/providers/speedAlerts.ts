@@ -16,6 +16,7 @@ export function speedAlerts(): SpeedAlerts {
   alerts ??= new SpeedAlerts({
     position: getRuntime().position,
     preferences: { getSnapshot: loadSpeedPreferences, subscribe: subscribeSpeedPreferences },
+    isUnsure: () => getRuntime().routes.getSnapshot()?.guidance?.state === 'unsure',
     silent: isVoiceSilent,
     note: text => getRuntime().recorder.note(text),
     chime() {

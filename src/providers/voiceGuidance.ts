@@ -29,7 +29,7 @@ export function useVoiceGuidance(
   }, [language, voice]);
 
   useEffect(() => {
-    guide.update(route, speedMps ?? 0, muted, t, language);
+    guide.update(route, speedMps, muted, t, language);
   }, [guide, route, speedMps, muted, t, language]);
 
   const hasRoute = route !== null;

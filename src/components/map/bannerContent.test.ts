@@ -53,7 +53,10 @@ it.each<[string, Partial<RouteSnapshot>]>([
   ],
   [`${NEXT} | ! | ${REST}`, step({ state: 'leaving' })],
   [`${NEXT} | ! | Can't plan from here yet`, { ...step({ state: 'off' }), replanFailure: 'no-route' }],
-  [`${NEXT} | ! | Position uncertain: keeping the route`, step({ state: 'unsure' })],
+  [
+    "Position uncertain: keeping the route | Follow the road signs. Once stopped, hold the map where you are and tap “I'm here”.",
+    step({ state: 'unsure' }),
+  ],
   [
     `${NEXT} | ! | Off route, planning again…`,
     { ...step({}), replanning: true, noRouteTo: { stop: shop, dropped: true, atDrivenM: 0 } },

@@ -20,7 +20,7 @@ export interface ManeuverWords {
 
 /** What the banner says of a route. */
 export interface BannerContent {
-  tone: 'accent' | 'ok' | 'bad';
+  tone: 'accent' | 'ok' | 'bad' | 'warn';
   icon: IconName;
   /** On the way a distance stands here instead, with what to do there. */
   title?: string;
@@ -41,6 +41,7 @@ export function bannerContent(route: RouteSnapshot, nowMs: number, words: Words)
   if (guidance?.state === 'arrived')
     return { tone: 'ok', icon: 'flag', title: t('arrived'), line: destination.name };
   if (atStop) return { tone: 'ok', icon: 'flag', title: t('atStopTitle'), line: atStop.stop.name };
+  if (guidance?.state === 'unsure') return unsureContent(route, t);
   return drivingContent(route, nowMs, words);
 }
 
@@ -48,6 +49,15 @@ export function bannerContent(route: RouteSnapshot, nowMs: number, words: Words)
 export function failureLine({ failedStop, stops, failure }: RouteSnapshot, t: Translate): string {
   const stop = stops.find(({ key }) => key === failedStop);
   return stop ? noRouteTo(stop, t) : t(failure ? PROBLEM_TEXT[failure] : 'routeCancelled');
+}
+
+/** Where the next turn is nobody knows, so the driver reads what to do without. */
+function unsureContent({ replanning }: RouteSnapshot, t: Translate): BannerContent {
+  const help = `${t('routeUnsureSigns')} ${t('routeUnsurePlace')}`;
+  return {
+    ...{ tone: 'warn', icon: 'location_searching', title: t('routeUnsure') },
+    line: replanning ? t('planningRoute') : help,
+  };
 }
 
 function drivingContent(route: RouteSnapshot, nowMs: number, words: Words): BannerContent {
@@ -78,8 +88,8 @@ function drivingStatus(route: RouteSnapshot, t: Translate): { text?: string } | 
   const state = route.guidance?.state;
   if (route.replanning) return { text: t('replanning') };
   if (route.noRouteTo) return { text: noRouteTo(route.noRouteTo.stop, t) };
-  if (state === 'off' || state === 'leaving') return route.replanFailure ? { text: t('replanFailed') } : {};
-  return state === 'unsure' ? { text: t('routeUnsure') } : null;
+  if (state !== 'off' && state !== 'leaving') return null;
+  return route.replanFailure ? { text: t('replanFailed') } : {};
 }
 
 function stopLine({ guidance, plan, stops }: RouteSnapshot, nowMs: number, words: Words): string | null {

@@ -7,6 +7,8 @@ export const routeEn = {
   findingAlternatives: 'Looking for other routes…',
   replanning: 'Off route, planning again…',
   routeUnsure: 'Position uncertain: keeping the route',
+  routeUnsureSigns: 'Follow the road signs.',
+  routeUnsurePlace: "Once stopped, hold the map where you are and tap “I'm here”.",
   replanFailed: "Can't plan from here yet",
   routeFailedTitle: 'No route',
   routeNoRoadGraph: "Download this region's map in Offline maps to plan routes.",

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { speaksFromM } from '../position/dotReach';
 import { type GuidanceFix, RouteGuidance } from './routeGuidance';
 import type { RoutePlan } from './routePlan';
 import type { GuidanceStep } from './routeSnapshot';
@@ -16,7 +17,12 @@ function follow(plan: RoutePlan, options: { joined?: boolean; maneuvers?: number
   let tMs = 0;
   return (e: number, n: number, fix: Partial<GuidanceFix> & { afterS?: number } = {}): GuidanceStep => {
     tMs += 1000 * (fix.afterS ?? 1);
-    return guidance.update({ ...place(e, n), tMs, accuracyM: 10, reliable: true, ...fix });
+    const { accuracyM = 10 } = fix;
+    const fromM = speaksFromM({ accuracyM, source: 'dr', trust: 'NO_FIX' });
+    return guidance.update({
+      ...{ ...place(e, n), tMs, accuracyM, reliable: true, speaksFromM: fromM },
+      ...fix,
+    });
   };
 }
 
@@ -66,6 +72,40 @@ describe('route guidance', () => {
       expect(at(100, 300 + 20 * i, { speedMps: 20, ...doubt }).state).toBe('unsure');
     // Nor do those positions count once it is sure again.
     expect(at(100, 720, { speedMps: 20 }).state).toBe('leaving');
+  });
+
+  it.each([
+    ['before a turn with satellites among high houses', 45, 20, 'on'],
+    ['far from it after a long way without any', 150, 800, 'on'],
+    ['as it comes near', 150, 700, 'unsure'],
+    ['anywhere when it is lost', 600, 4000, 'unsure'],
+  ])('knows whether it can lead a car %s', (_, accuracyM, toNextM, state) => {
+    const at = follow(straight, { maneuvers: [4500] });
+    expect(at(4500 - toNextM, 0, { accuracyM, afterS: 300 }).state).toBe(state);
+  });
+
+  it('leads on where a lost car is found again', () => {
+    const stops = [{ key: 'a', atM: 1400, atS: 140, ...place(1400), point: place(1400), side: null }];
+    const at = follow({ ...straight, stops }, { maneuvers: [1200, 3000] });
+    at(1000, 0, { speedMps: 14 });
+    const states = new Set<string>();
+    // No news of the car, which drives on.
+    for (let s = 5; s <= 70; s++) states.add(at(1000, 0, { accuracyM: 14 * s }).state);
+    expect([...states]).toEqual(['unsure']);
+    const found = at(1980, 0, { speedMps: 14, headingRad: EAST });
+    expect(found).toMatchObject({ state: 'unsure', nextIndex: 2, passedStops: [0] });
+    expect(found.alongM).toBeCloseTo(1980, 0);
+    at(1994, 0, { speedMps: 14 });
+    expect(at(2008, 0, { speedMps: 14 }).state).toBe('on');
+  });
+
+  it('neither arrives nor leaves the route with a dot that does not know its junction', () => {
+    const at = follow(straight, { joined: true });
+    at(4500, 0, { afterS: 300 });
+    expect(at(4990, 0, { accuracyM: 60, afterS: 30 }).state).toBe('unsure');
+    for (let s = 0; s < 20; s++)
+      expect(at(4700, 300 + 20 * s, { accuracyM: 60, speedMps: 20 }).state).toBe('unsure');
+    expect(at(4990, 0).state).toBe('arrived');
   });
 
   it('tells the way there from the way back on the same road', () => {

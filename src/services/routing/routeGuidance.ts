@@ -37,6 +37,10 @@ export const DEFAULT_GUIDANCE = {
   thenM: 120,
   /** A stop that was not reached is behind the car from here on. */
   passStopM: 100,
+  /** While nothing is known of the car it may drive on as fast as this. */
+  lostMps: 40,
+  /** So long the dot has to know the way again: what the driver reads must not come and go. */
+  sureHoldS: 2,
 };
 
 /** After a longer gap the speed says nothing about the way driven in between. */
@@ -53,6 +57,8 @@ export interface GuidanceFix extends LatLon {
   mapMatch?: MapMatchState;
   /** False for a plain satellite fix that may be jammed or spoofed. */
   reliable: boolean;
+  /** As `speaksFromM` tells of the dot. */
+  speaksFromM: number;
 }
 
 /** A place on the drawn line, in line metres, and how far the car is from it. */
@@ -61,12 +67,26 @@ interface Match {
   offM: number;
 }
 
+/** What one position says of the car on its route. */
+interface Seen {
+  isOn: boolean;
+  /** The dot knows the car's junction. */
+  isExact: boolean;
+  /** It can tell the driver of the next maneuver. */
+  isSure: boolean;
+  remainingM: number;
+  movedM: number;
+}
+
 /** Follows the car along one plan. It tells what it sees; what to do about it is for others to decide. */
 export class RouteGuidance {
   private readonly settings: GuidanceSettings;
   private readonly line: MeasuredLine;
   private matchedM = 0;
   private sinceMatchM = 0;
+  /** How far the car may be from there since the dot last knew its junction. */
+  private lostM = 0;
+  private sureSinceMs = Number.NEGATIVE_INFINITY;
   private lastFix: GuidanceFix | null = null;
   private offRoute: { sinceMs: number; drivenM: number } | null = null;
   private joined: boolean;
@@ -96,18 +116,23 @@ export class RouteGuidance {
     const { settings, line, plan } = this;
     const { dtS, movedM } = this.moveTo(fix);
     const toleranceM = Math.max(settings.offMinM, settings.offAccuracyFactor * fix.accuracyM);
-    const reachM = settings.aheadM + 3 * (fix.speedMps ?? 0) * dtS + 1.5 * this.sinceMatchM;
-    const match = this.match(fix, this.matchedM - settings.backM, this.matchedM + reachM);
+    const isExact = fix.speaksFromM === 0;
+    if (!isExact) this.lose(fix, dtS);
+    const reachM = settings.aheadM + 3 * (fix.speedMps ?? 0) * dtS + 1.5 * this.sinceMatchM + this.lostM;
+    const match = this.match(fix, this.matchedM - settings.backM - this.lostM, this.matchedM + reachM);
     const offM = match?.offM ?? Number.POSITIVE_INFINITY;
-    const isOn = offM <= toleranceM;
+    const isOn = offM <= toleranceM && Number.isFinite(fix.speaksFromM);
     if (match && isOn) {
       this.matchedM = match.lineM;
       this.sinceMatchM = 0;
+      if (isExact) this.lostM = 0;
     }
     const alongM = this.matchedM / line.scale;
     const remainingM = Math.max(0, (line.lengthM - this.matchedM) / line.scale);
-    this.examineStops(fix, alongM, isOn);
-    const state = this.stateOf(fix, { isOn, remainingM, movedM });
+    const ahead = this.maneuverAhead(alongM);
+    if (isExact) this.examineStops(fix, alongM, isOn);
+    const isSure = this.isSure(fix, ahead.toNextM);
+    const state = this.stateOf(fix, { isOn, isExact, isSure, remainingM, movedM });
     const atS = elapsedS(plan, alongM);
     this.lastStep = {
       state,
@@ -118,7 +143,7 @@ export class RouteGuidance {
       ...this.stopAhead(alongM, atS),
       reachedStops: [...this.reachedStops],
       passedStops: [...this.passedStops],
-      ...this.maneuverAhead(alongM),
+      ...ahead,
       passedIndex: line.indexAt(this.matchedM),
       progressAt: line.pointAt(this.matchedM),
     };
@@ -139,6 +164,12 @@ export class RouteGuidance {
     const movedM = isMeasured ? fix.speedMps! * dtS : haversineM(last, fix);
     this.sinceMatchM += movedM;
     return { dtS, movedM };
+  }
+
+  /** A dot that knows little may be off by as much as it says, and one that knows nothing by what the car can have driven. */
+  private lose({ speaksFromM, accuracyM }: GuidanceFix, dtS: number): void {
+    if (Number.isFinite(speaksFromM)) this.lostM = Math.max(this.lostM, accuracyM);
+    else this.lostM += this.settings.lostMps * dtS;
   }
 
   /**
@@ -164,7 +195,7 @@ export class RouteGuidance {
       const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
       const offM = Math.hypot(e + t * de, n + t * dn);
       const lineM = cum[i] + t * lengthM;
-      const seemsOffM = offM + strayShare * Math.abs(lineM - expectedM);
+      const seemsOffM = offM + strayShare * Math.max(0, Math.abs(lineM - expectedM) - this.lostM);
       if (seemsOffM >= leastM) continue;
       leastM = seemsOffM;
       best = { lineM, offM };
@@ -192,18 +223,21 @@ export class RouteGuidance {
 
   private stateOf(
     fix: GuidanceFix,
-    { isOn, remainingM, movedM }: { isOn: boolean; remainingM: number; movedM: number },
+    { isOn, isExact, isSure, remainingM, movedM }: Seen,
   ): GuidanceStep['state'] {
     const { arriveM, arriveNearEndM, offHoldS, offHoldM, joinHoldM } = this.settings;
     const end = this.plan.coordinates.at(-1);
-    if (isOn && remainingM <= arriveM) return 'arrived';
-    if (end && remainingM <= arriveNearEndM && haversineM(fix, end) <= arriveM) return 'arrived';
+    if (isExact && isOn && remainingM <= arriveM) return 'arrived';
+    if (isExact && end && remainingM <= arriveNearEndM && haversineM(fix, end) <= arriveM) return 'arrived';
     if (isOn) {
-      this.offRoute = null;
-      this.joined = true;
-      return 'on';
+      if (isExact) {
+        this.offRoute = null;
+        this.joined = true;
+      }
+      return isSure ? 'on' : 'unsure';
     }
-    if (!fix.reliable || fix.mapMatch === 'multimodal' || fix.mapMatch === 'init') return 'unsure';
+    if (!isExact || !fix.reliable || fix.mapMatch === 'multimodal' || fix.mapMatch === 'init')
+      return 'unsure';
     this.offRoute ??= { sinceMs: fix.tMs, drivenM: 0 };
     this.offRoute.drivenM += movedM;
     // The clock may have been set back.
@@ -212,6 +246,16 @@ export class RouteGuidance {
       fix.tMs - this.offRoute.sinceMs >= offHoldS * 1000 &&
       this.offRoute.drivenM >= (this.joined ? offHoldM : joinHoldM);
     return hasLeft ? 'off' : 'leaving';
+  }
+
+  /** Whether the dot can tell the driver of the next maneuver, and could for a moment. */
+  private isSure({ tMs, speaksFromM }: GuidanceFix, toNextM: number): boolean {
+    if (speaksFromM > toNextM) {
+      this.sureSinceMs = tMs;
+      return false;
+    }
+    this.sureSinceMs = Math.min(this.sureSinceMs, tMs);
+    return tMs - this.sureSinceMs >= this.settings.sureHoldS * 1000;
   }
 
   private stopAhead(alongM: number, atS: number): Pick<GuidanceStep, 'nextStop' | 'toStopM' | 'toStopS'> {

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { drawnGraph } from '../../../maps/graph/drawn';
+import type { ShownPosition } from '../position/shownPosition';
 import { DESTINATION_KEY } from './routeSnapshot';
 import { RouteRig } from './testing/routeRig';
 
@@ -75,6 +76,20 @@ describe('a route', () => {
     rig.drive(path('GH'));
     expect(rig.snapshot!.guidance!.state).toBe('on');
     expect(plansOf(rig)).toEqual(['new']);
+  });
+
+  it.each<[string, Partial<ShownPosition>]>([
+    ['refused satellites put on it', { source: 'gnss', trust: 'UNTRUSTED' }],
+    ['the driver has yet to put in its place', { source: 'dr', poseQuestion: { distanceM: 8000 } }],
+    ['nobody has heard of for a minute', { source: 'dr', accuracyM: 700, speedMps: undefined }],
+  ])('leads no car that %s', (_, shown) => {
+    const rig = onTheWay('I', ['G']);
+    rig.drive(path('EFGHI'), { shown });
+    expect(rig.snapshot).toMatchObject({ guidance: { state: 'unsure' }, stops: [{ name: 'G' }] });
+    rig.drive(path('HDCB'), { shown });
+    expect(plansOf(rig)).toEqual(['new']);
+    rig.drive(path('FG'));
+    expect(rig.snapshot!.atStop?.stop.name).toBe('G');
   });
 
   it('is planned again ever more rarely for a driver who ignores it', () => {

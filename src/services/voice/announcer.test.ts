@@ -74,6 +74,17 @@ it('does not take a lost car that speeds up for one that comes to its turn', () 
   expect(say(84, 14, 'on')).toBe('now 84');
 });
 
+it('does not take a car of unknown speed for one that stands', () => {
+  const maneuvers = [at('depart', 0), at('left', 1000), at('arrive', 2000)];
+  const said = (speeds: (number | undefined)[]) => {
+    const announcer = new Announcer();
+    return speeds.map((speedMps, i) => words(announcer.update(input(maneuvers, 780 + i, { speedMps }))));
+  };
+  expect(said([25, undefined])).toEqual(['now 220', '']);
+  expect(said([10, undefined])).toEqual(['prepare 200', '']);
+  expect(said([undefined, 0])).toEqual(['prepare 200', '']);
+});
+
 it('keeps what it said when a new plan keeps the turn, and says it anew for another turn', () => {
   const announcer = new Announcer();
   const say = (planId: number, maneuvers: Maneuver[], alongM: number) =>
@@ -111,5 +122,6 @@ it('tells stops and the arrival also on the driver’s own way, but no turn', ()
   expect(say({ planId: 2, atStop: 'a', state: 'arrived' })).toBe('stop-reached, arrived');
   expect(say({ planId: 2, state: 'arrived' })).toBe('');
   expect(say({ planId: 2, ownWay: false, state: 'leaving' })).toBe('');
-  expect(say({ planId: 2, ownWay: false, state: 'unsure' })).toBe('now 10');
+  expect(say({ planId: 2, ownWay: false, state: 'unsure' })).toBe('');
+  expect(say({ planId: 2, ownWay: false })).toBe('now 10');
 });

@@ -39,7 +39,8 @@ export interface AnnouncerInput {
   ownWay: boolean;
   maneuvers: readonly Maneuver[];
   guidance: GuidanceStep;
-  speedMps: number;
+  /** Absent while it isn't known. */
+  speedMps?: number;
   /** Keys of the stop where the car stands and of the one just passed by. */
   atStop: string | null;
   passedStop: string | null;
@@ -63,6 +64,9 @@ export type Announcement =
 const SAME_PLACE_M = 20;
 const SAME_WAY_M = 100;
 
+/** Before anything is known of the speed. */
+const TOWN_MPS = 50 / 3.6;
+
 /** Decides what the driver is told on the way to one destination, each thing once. */
 export class Announcer {
   private readonly config: AnnouncerConfig;
@@ -71,7 +75,8 @@ export class Announcer {
   private maneuvers: readonly Maneuver[] = [];
   private nextIndex = 0;
   private alongM = 0;
-  private speedMps = 0;
+  /** As it was last known: a car of unknown speed doesn't stand. */
+  private speedMps = TOWN_MPS;
   /** Indexes of the maneuvers that were told, "following" right after the one before. */
   private said: Record<Stage | 'following', Set<number>> = {
     prepare: new Set(),
@@ -90,10 +95,7 @@ export class Announcer {
   /** What is to be said now, in this order; mostly nothing. */
   update(input: AnnouncerInput): Announcement[] {
     const due: Announcement[] = [];
-    // The distance to a turn stands still while the car is lost. Its speed must not call for the turn then.
-    const { state, alongM } = input.guidance;
-    const isLost = state !== 'on' && alongM === this.alongM && input.planId === this.planId;
-    if (!isLost) this.speedMps = input.speedMps;
+    this.speedMps = input.speedMps ?? this.speedMps;
     if (input.planId !== this.planId) this.adoptPlan(input, due);
     this.maneuvers = input.maneuvers;
     this.nextIndex = input.guidance.nextIndex;
@@ -102,7 +104,7 @@ export class Announcer {
     if (input.guidance.state === 'arrived') {
       if (!this.hasArrived) due.push({ kind: 'arrived' });
       this.hasArrived = true;
-    } else if (isFollowed(input)) {
+    } else if (input.guidance.state === 'on' && !input.ownWay) {
       this.tellManeuver(input, due);
     }
     if (due.some(({ kind }) => kind !== 'replanned')) this.isReplanSaid = false;
@@ -213,8 +215,4 @@ const TURN_KPH: Partial<Record<ManeuverKind, number>> = {
 /** The turnaround that a route may begin with. */
 export function isStartTurnaround({ kind, atM }: Maneuver): boolean {
   return kind === 'u-turn' && atM === 0;
-}
-
-function isFollowed({ guidance, ownWay }: AnnouncerInput): boolean {
-  return !ownWay && (guidance.state === 'on' || guidance.state === 'unsure');
 }

@@ -18,10 +18,11 @@ function rig() {
   let position: ShownPosition | null = null;
   let preferences: SpeedPreferences = { limitChime: true, cameras: true, marginKph: 15 };
   const log: string[] = [];
-  const wall = { ms: 1e12, isSilent: false };
+  const wall = { ms: 1e12, isSilent: false, isUnsure: false };
   const alerts = new SpeedAlerts({
     position: { getSnapshot: () => position, subscribe: moved.on },
     preferences: { getSnapshot: () => preferences, subscribe: chosen.on },
+    isUnsure: () => wall.isUnsure,
     silent: () => wall.isSilent,
     note: text => log.push(text),
     chime: () => log.push('♪'),
@@ -34,8 +35,15 @@ function rig() {
     log,
     moved,
     /** The position at a second of its own clock. */
-    at(second: number, kph: number | undefined, limitKph?: number, cameraAhead?: CameraAhead) {
+    at(
+      second: number,
+      kph: number | undefined,
+      limitKph?: number,
+      cameraAhead?: CameraAhead,
+      more: Partial<ShownPosition> = {},
+    ) {
       position = {
+        ...{ accuracyM: 8, source: 'dr', ...more },
         timestamp: second * 1000,
         speedMps: kph === undefined ? undefined : kph / 3.6,
         speedLimit: limitKph === undefined ? undefined : { kph: limitKph, tagged: true },
@@ -89,6 +97,21 @@ it('bridges gaps of under 30 s, and takes a clock that was set back for a long t
   expect(isOver(at(1, 80, 50))).toBe(false);
   expect(isOver(at(3, 80, 50))).toBe(true);
   expect(log).toHaveLength(4);
+});
+
+it.each<[string, number | undefined, Partial<ShownPosition>, boolean]>([
+  ['a dot off by less than to the next junction', 50, { accuracyM: 45 }, true],
+  ['one that was near enough where the warning began', 50, { accuracyM: 75 }, true],
+  ['one that may have passed it', undefined, { accuracyM: 75 }, false],
+  ['one that is far off', 50, { accuracyM: 90 }, false],
+  ['one where the car was left long ago', 0, { poseQuestion: { distanceM: 8000 } }, false],
+])('warns of a camera, or not, from %s', (_, kph, more, isTold) => {
+  const { alerts, at, log, wall } = rig();
+  alerts.retain();
+  expect(at(0, kph, 50, CAMERA, more).camera !== null).toBe(isTold);
+  expect(log.includes('say: camera')).toBe(isTold);
+  wall.isUnsure = true;
+  expect(at(1, kph, 50, CAMERA, more).camera).toBeNull();
 });
 
 it('tells a camera once while the driver remembers it', () => {

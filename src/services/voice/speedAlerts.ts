@@ -2,6 +2,7 @@ import { elapsedMs } from '../../nav/speed/elapsed';
 import type { CameraAhead } from '../../nav/speed/speedAhead';
 import { Emitter } from '../../platform/emitter';
 import type { Unsubscribe } from '../../platform/errors';
+import { speaksFromM } from '../position/dotReach';
 import type { ShownPosition } from '../position/shownPosition';
 import type { Source } from '../source';
 import type { SpeedPreferences } from './speedMargins';
@@ -34,6 +35,8 @@ export interface SpeedAlertsSnapshot {
 export interface SpeedAlertsDeps {
   position: Source<ShownPosition | null>;
   preferences: Source<SpeedPreferences>;
+  /** The route can't lead, as the dot knows too little. */
+  isUnsure(): boolean;
   /** The driver wants to hear nothing. */
   silent(): boolean;
   note(text: string): void;
@@ -90,7 +93,7 @@ export class SpeedAlerts {
     const moment = { speedKph, marginKph: preferences.marginKph, nowMs: position?.timestamp ?? 0 };
 
     const speed = this.speedReading(position?.speedLimit?.kph, moment, preferences.limitChime);
-    const camera = this.camera(preferences.cameras ? position?.cameraAhead : undefined, moment);
+    const camera = this.camera(preferences.cameras ? this.knownCamera(position) : undefined, moment);
     const before = this.snapshot;
     const next = {
       speed: isSame(before.speed, speed) ? before.speed : speed,
@@ -100,6 +103,15 @@ export class SpeedAlerts {
     this.snapshot = next;
     this.changed.emit();
   };
+
+  /** The camera ahead, while the dot knows enough to tell of it. */
+  private knownCamera(position: ShownPosition | null): CameraAhead | undefined {
+    const { cameraAhead, speedMps } = position ?? {};
+    if (!position || !cameraAhead || this.deps.isUnsure()) return undefined;
+    // A warning that began in time goes on to the camera, unless nobody knows how far the car has come since.
+    const aheadM = speedMps === undefined ? cameraAhead.distanceM : cameraAhead.fromM;
+    return speaksFromM(position) <= aheadM ? cameraAhead : undefined;
+  }
 
   private speedReading(limitKph: number | undefined, moment: Moment, limitChime: boolean): SpeedReading {
     const { speedKph, marginKph, nowMs } = moment;

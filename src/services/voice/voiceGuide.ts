@@ -31,7 +31,7 @@ export class VoiceGuide {
   /** Says what has become due. What is due while another guide speaks or all is muted is never said later. */
   update(
     route: RouteSnapshot | null,
-    speedMps: number,
+    speedMps: number | undefined,
     muted: boolean,
     t: Translate,
     language: Language,
@@ -50,7 +50,7 @@ export class VoiceGuide {
     }
   }
 
-  private due(route: RouteSnapshot | null, speedMps: number): Announcement[] {
+  private due(route: RouteSnapshot | null, speedMps: number | undefined): Announcement[] {
     if (!route) {
       this.current = null;
       return [];

@@ -1,4 +1,5 @@
 import { haversineM } from '../../../nav/geo/geodesy';
+import { speaksFromM } from '../../position/dotReach';
 import type { ShownPosition } from '../../position/shownPosition';
 import { type GuidanceFix, LONGEST_GAP_S } from '../routeGuidance';
 import type { GuidanceStep } from '../routeSnapshot';
@@ -64,7 +65,11 @@ export function follow(s: RouteState): void {
 
 function fixOf(position: ShownPosition): GuidanceFix {
   const { lat, lon, timestamp: tMs, accuracyM, headingRad, speedMps, mapMatch } = position;
-  return { lat, lon, tMs, accuracyM, headingRad, speedMps, mapMatch, reliable: isReliable(position) };
+  return {
+    ...{ lat, lon, tMs, accuracyM, headingRad, speedMps, mapMatch },
+    reliable: isReliable(position),
+    speaksFromM: speaksFromM(position),
+  };
 }
 
 function drive(trip: TripTally, { lat, lon, timestamp: tMs, speedMps }: ShownPosition): void {

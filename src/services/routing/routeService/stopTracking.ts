@@ -46,6 +46,8 @@ export function trackStops(s: RouteState, step: GuidanceStep, position: ShownPos
     cancelJob(s, 'back');
   }
 
+  // Where a lost car came past nobody knows.
+  if (step.state === 'unsure') return changes;
   const [next] = changes.stops ?? snapshot.stops;
   const { closest } = s.tracking;
   const m = next && haversineM(position, next);

@@ -69,6 +69,7 @@ export async function heardDrive(
       getSnapshot: () => ({ limitChime: true, cameras: true, marginKph: 15 }),
       subscribe: () => () => {},
     },
+    isUnsure: () => rig.snapshot?.guidance?.state === 'unsure',
     silent: () => false,
     note() {},
     chime: () => playSpeedWarning('', language),
