@@ -17,7 +17,8 @@ test('the updater of an adapter is shown once, while it is connected and the car
   };
   renderHook(useFirmwareNotice);
   expect(change({ lastSpeed: null })).toEqual([]);
-  expect(change({ activeDeviceId: 'A', lastSpeed: { speedMps: 9 } })).toEqual([]);
+  expect(change({ activeDeviceId: 'A', engine: 'engine-running' })).toEqual([]);
+  expect(change({ lastSpeed: { speedMps: 9 } })).toEqual([]);
   const shown = ['push', '/adapter-firmware', { updater: 'obdlink', adapter: 'OBDLink CX' }];
   expect(change({ lastSpeed: { speedMps: 1 } })).toEqual([shown]);
   expect(change({ adapter: { ...adapter } })).toEqual([]);

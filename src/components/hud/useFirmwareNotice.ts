@@ -9,14 +9,16 @@ import type { LinkSnapshot } from '../../vehicle/link/snapshot';
 export function useFirmwareNotice(): void {
   const { push } = useScreens();
   const adapter = useVehicleLinkValue(connectedAdapter);
-  const isMoving = useVehicleLinkValue(({ lastSpeed }) => (lastSpeed?.speedMps ?? 0) > MOVING_MPS);
+  const isStanding = useVehicleLinkValue(({ lastSpeed, engine }) =>
+    lastSpeed ? lastSpeed.speedMps <= MOVING_MPS : engine === 'ignition-off',
+  );
   useEffect(() => {
-    if (!adapter || isMoving) return;
+    if (!adapter || !isStanding) return;
     const updater = firmwareNoticeDue(adapter);
     if (!updater) return;
     markFirmwareAsked(adapter.deviceId);
     push('/adapter-firmware', { updater, adapter: adapter.name ?? '' });
-  }, [adapter, isMoving, push]);
+  }, [adapter, isStanding, push]);
 }
 
 /** What is known of an adapter outlives its connection. */
