@@ -4,10 +4,10 @@ import { useCameraMode } from '../src/components/map/camera/useCameraMode';
 import { MapSetup } from '../src/components/map/MapSetup';
 import { MapSurface } from '../src/components/map/MapSurface';
 import type { MapPick } from '../src/components/map/mapPresses';
-import { useHeadingUp } from '../src/components/map/orientation/headingUp';
+import { useHeadingUp, useMoving } from '../src/components/map/orientation/headingUp';
 import { useHasUsableMap } from '../src/config/packStyle';
 import type { LatLon } from '../src/nav/geo/frame';
-import { PositionProvider, usePosition } from '../src/providers/position';
+import { PositionProvider } from '../src/providers/position';
 import { useRouteSnapshot } from '../src/providers/runtime';
 import { getMapPacks, removeRegion } from '../src/services/offline-map/offlineMaps';
 import { DrivenCar } from './drivenCar';
@@ -17,11 +17,10 @@ const car = new DrivenCar();
 
 function Home() {
   const [pin, setPin] = useState<LatLon | null>(null);
-  const position = usePosition();
   const camera = useCameraMode({
     recording: true,
     onTrip: true,
-    speedMps: position?.speedMps,
+    isMoving: useMoving(),
     route: useRouteSnapshot(),
     log: text => surfacePage.notes.push(text),
   });

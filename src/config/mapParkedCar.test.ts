@@ -23,14 +23,13 @@ const car = { lat: 50, lon: 30, headingRad: 1 };
 
 /** At zoom 17 the car is 26 points wide and 56 long, its rim not counted, and the dot 26 across. */
 test.each([
-  { at: 0, points: 42, speedMps: 0.9, isOn: true },
+  { at: 0, points: 42, isOn: true },
   { at: 0, points: 44, isOn: false },
   { at: 0, points: 50, wasOn: true, isOn: true },
   { at: 0, points: 52, wasOn: true, isOn: false },
   { at: QUARTER, points: 27, isOn: true },
   { at: QUARTER, points: 29, isOn: false },
-  { at: 0, points: 0, speedMps: 1, isOn: false },
-])('the dot lies on the car: %o', ({ at, points, speedMps, wasOn = false, isOn }) => {
+])('the dot lies on the car: %o', ({ at, points, wasOn = false, isOn }) => {
   const position = destinationAtBearing(car, car.headingRad + at, points * metresPerPoint(50, 17));
-  expect(dotOnCar({ ...position, speedMps }, car, { zoom: 17, standingMps: 1, wasOn })).toBe(isOn);
+  expect(dotOnCar(position, car, { zoom: 17, wasOn })).toBe(isOn);
 });

@@ -47,19 +47,12 @@ export function carFeatures(
 
 export interface DotOnCar {
   zoom: number;
-  /** Below this speed the car counts as standing. */
-  standingMps: number;
   /** The answer before. */
   wasOn: boolean;
 }
 
 /** Whether the position's dot lies on the standing car, where it would hide it. */
-export function dotOnCar(
-  position: LatLon & { speedMps?: number },
-  car: CarPose,
-  { zoom, standingMps, wasOn }: DotOnCar,
-): boolean {
-  if ((position.speedMps ?? 0) >= standingMps) return false;
+export function dotOnCar(position: LatLon, car: CarPose, { zoom, wasOn }: DotOnCar): boolean {
   const scale = carScale(car.lat, zoom);
   const distance = haversineM(car, position) / metresPerPoint(car.lat, zoom);
   const angle = bearingRad(car, position) - car.headingRad;

@@ -1,13 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useScreens } from '../../platform/screens';
 import { sameBy, useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
-import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import type { TripState } from '../../triplog/tripDetector';
 import { openLessons } from '../guide/lessonProgress';
 import type { DroppedPin } from '../hud/pinName';
 import { type CameraModeControl, useCameraMode } from '../map/camera/useCameraMode';
-import { isMoving } from '../map/orientation/headingUp';
+import { useMoving } from '../map/orientation/headingUp';
 import type { HomeCards } from './homeCards';
 import { useHomeCards } from './useHomeCards';
 import { type Placing, usePlacing } from './usePlacing';
@@ -96,17 +95,15 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
 
 /** The camera's mode, which changes by itself only with the kind of movement and with another way to go. */
 function useDriveCamera(trip: TripState): CameraModeControl {
-  const { position, routes, recorder } = useRuntime();
+  const { routes, recorder } = useRuntime();
   return useCameraMode({
     recording: trip === 'recording',
     onTrip: trip === 'recording' || trip === 'lingering',
-    speedMps: useNews(position, isSameMovement)?.speedMps,
+    isMoving: useMoving(),
     route: useNews(routes, isSameWay),
     log: text => recorder.note(text),
   });
 }
-
-const isSameMovement = sameBy((position: ShownPosition | null) => [isMoving(position)]);
 
 const isSameWay = sameBy((route: RouteSnapshot | null) => [
   route?.destination,

@@ -19,6 +19,7 @@ import { useParkedCar } from '../../providers/position';
 import { useNews, useRuntime } from '../../providers/runtime';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import { activeCameras, activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
+import { possibleMps } from '../../services/position/possibleSpeed';
 import { ANDROID_BLURS } from '../../theme/blur';
 import { Colors, type Scheme } from '../../theme/palette';
 import { useFedPuck, usePuckSource } from './appPuck';
@@ -269,8 +270,9 @@ function useDotOnCar(car: CarPose | null, zoom: number): boolean {
   const wasOn = useRef(false);
   const look = () => {
     const position = getSnapshot();
-    const before = { zoom, standingMps: STANDING_MPS, wasOn: wasOn.current };
-    wasOn.current = car !== null && position !== null && dotOnCar(position, car, before);
+    const before = { zoom, wasOn: wasOn.current };
+    const isStanding = position !== null && possibleMps(position) < STANDING_MPS;
+    wasOn.current = car !== null && isStanding && dotOnCar(position, car, before);
     return wasOn.current;
   };
   return useNews({ subscribe, getSnapshot: look }, Object.is);

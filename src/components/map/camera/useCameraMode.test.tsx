@@ -17,7 +17,7 @@ it('shows a new route whole, follows the car off, and comes back from a look aro
   const standing = {
     recording: true,
     onTrip: true,
-    speedMps: 0,
+    isMoving: false,
     route: null,
     log: (text: string) => notes.push(text),
   };
@@ -31,7 +31,7 @@ it('shows a new route whole, follows the car off, and comes back from a look aro
   rerender({ ...standing, route: ROUTE });
   expect([result.current.cameraMode, result.current.overview]).toEqual(['free', 1]);
 
-  rerender({ ...standing, route: ROUTE, speedMps: 10 });
+  rerender({ ...standing, route: ROUTE, isMoving: true });
   expect([after(1900), after(100)]).toEqual(['free', 'follow-heading']);
   act(() => result.current.onGesture());
   expect([after(9900), after(1100)]).toEqual(['free', 'follow-heading']);
@@ -46,4 +46,24 @@ it('shows a new route whole, follows the car off, and comes back from a look aro
   forget();
   expect([result.current.cameraMode, after(5000)]).toEqual(['follow', 'follow']);
   expect(recentred).toHaveBeenCalledOnce();
+});
+
+it('follows a led car that nobody records, through a red light, until its route ends', () => {
+  vi.useFakeTimers();
+  const parked = { recording: false, onTrip: false, isMoving: false, route: null, log() {} };
+  const { result, rerender } = renderHook(useCameraMode, {
+    initialProps: parked as Parameters<typeof useCameraMode>[0],
+  });
+  const after = (ms: number) => {
+    act(() => vi.advanceTimersByTime(ms));
+    return result.current.cameraMode;
+  };
+  rerender({ ...parked, route: ROUTE, isMoving: true });
+  expect(after(2000)).toBe('follow-heading');
+  act(() => result.current.onGesture());
+  expect([after(9900), after(1100)]).toEqual(['free', 'follow-heading']);
+  rerender({ ...parked, route: ROUTE });
+  expect(after(60_000)).toBe('follow-heading');
+  rerender(parked);
+  expect(after(0)).toBe('follow');
 });

@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import { nowMs } from '../../../platform/clock';
 import { Emitter } from '../../../platform/emitter';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
-import { isMoving } from '../orientation/headingUp';
 import { type CameraMode, type CameraState, cameraReducer, changeReason, INITIAL_CAMERA } from './cameraMode';
 
 const FIRST_TICK_MS = 2000;
@@ -14,7 +13,8 @@ export interface CameraModeInput {
   recording: boolean;
   /** Also while a trip lingers. */
   onTrip: boolean;
-  speedMps?: number;
+  /** As far as is known: a speed that is lost on the way doesn't end a drive. */
+  isMoving: boolean;
   route: RouteSnapshot | null;
   /** Notes for the trip log. */
   log(text: string): void;
@@ -35,13 +35,15 @@ export interface CameraModeControl {
 export function useCameraMode({
   recording,
   onTrip,
-  speedMps,
+  isMoving,
   route,
   log,
 }: CameraModeInput): CameraModeControl {
   const [camera, send] = useReducer(cameraReducer, INITIAL_CAMERA);
   const [overview, setOverview] = useState<number | null>(null);
-  const isDriving = recording && isMoving({ speedMps });
+  const isLed = useLed(route !== null, isMoving);
+  const isDriving = (recording || isLed) && isMoving;
+  const isOnTrip = onTrip || isLed;
 
   useEffect(() => {
     if (!isDriving) return;
@@ -54,8 +56,8 @@ export function useCameraMode({
   }, [isDriving]);
 
   useEffect(() => {
-    if (!onTrip) send({ type: 'tripEnded' });
-  }, [onTrip]);
+    if (!isOnTrip) send({ type: 'tripEnded' });
+  }, [isOnTrip]);
 
   const before = useRef(camera);
   const note = useEffectEvent(log);
@@ -67,11 +69,11 @@ export function useCameraMode({
 
   const seen = useRef(NO_ROUTE);
   useEffect(() => {
-    const step = followRoute(seen.current, route, { camera, isMoving: isMoving({ speedMps }) });
+    const step = followRoute(seen.current, route, { camera, isMoving });
     seen.current = step.seen;
     if (step.send) send({ type: step.send });
     if (step.frames) setOverview(count => (count ?? 0) + 1);
-  }, [route, camera, speedMps]);
+  }, [route, camera, isMoving]);
 
   const lastTouchMs = useRef(Number.NEGATIVE_INFINITY);
   return {
@@ -84,11 +86,19 @@ export function useCameraMode({
       send({ type: 'gesture', nowMs: now });
     },
     toggleCameraMode() {
-      send({ type: 'button', onTrip });
+      send({ type: 'button', onTrip: isOnTrip });
       requestRecentre();
     },
     overview,
   };
+}
+
+/** Whether the car has set off on its route. Without an adapter nobody records such a drive; red lights don't end it. */
+function useLed(hasRoute: boolean, isMoving: boolean): boolean {
+  const [isLed, setLed] = useState(false);
+  const isStillLed = hasRoute && (isLed || isMoving);
+  if (isStillLed !== isLed) setLed(isStillLed);
+  return isStillLed;
 }
 
 /** Shorter routes are in view as they are. */

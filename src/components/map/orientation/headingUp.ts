@@ -61,10 +61,16 @@ const NEWS_RAD = Math.PI / 36;
 const isAboutSame = (a: number | null, b: number | null) =>
   a === null || b === null ? a === b : Math.abs(wrapAngle(a - b)) < NEWS_RAD;
 
-/** Whether the car drives. */
+/** Whether the car drives. It goes on doing so when its speed is lost on the way. */
 export function useMoving(): boolean {
   const { subscribe, getSnapshot } = useRuntime().position;
-  return useNews({ subscribe, getSnapshot: () => isMoving(getSnapshot()) }, Object.is);
+  const was = useRef(false);
+  const read = () => {
+    const position = getSnapshot();
+    was.current = isMoving(position) || (was.current && possibleMps(position) > COURSE_MIN_SPEED_MPS);
+    return was.current;
+  };
+  return useNews({ subscribe, getSnapshot: read }, Object.is);
 }
 
 export function mapBearingDeg(rad: number): number {

@@ -4,9 +4,12 @@ import { afterEach, expect, it } from 'vitest';
 import { fake as compass } from '../../../platform/compass.memory';
 import { Emitter } from '../../../platform/emitter';
 import { fake as phone } from '../../../platform/modules/sensorCapture.memory';
+import type { ShownPosition } from '../../../services/position/shownPosition';
 import { type AppRuntime, provideRuntime } from '../../../services/runtime/appRuntime';
+import { fakeSource } from '../../../services/testing/fakeSource';
 import type { ImuBatch, Vector3 } from '../../../vehicle/sensors/records';
 import { useCompassHeading } from './compassHeading';
+import { useMoving } from './headingUp';
 import { useMapTurn } from './mapTurn';
 
 afterEach(() => {
@@ -38,6 +41,18 @@ it('turns the map with the phone, but not where the picture turns itself', () =>
   expect([result.current, hold(ON_ITS_SIDE)]).toEqual([0, 0]);
   turnPicture(0);
   expect([result.current, hold(UPRIGHT)]).toEqual([0, 0]);
+});
+
+it('takes a car whose speed is lost on the way for driving on, and no other', () => {
+  const position = fakeSource<Pick<ShownPosition, 'source' | 'speedMps' | 'satelliteFix'> | null>(null);
+  provideRuntime(() => ({ position }) as unknown as AppRuntime);
+  const { result } = renderHook(useMoving);
+  const satelliteFix = { lat: 46, lon: 30, accuracyM: 5, timestamp: 0 };
+  const at = (speedMps?: number) => {
+    act(() => position.set({ source: 'gnss', speedMps, satelliteFix }));
+    return result.current;
+  };
+  expect([at(), at(14), at(), at(0), at()]).toEqual([false, true, true, false, false]);
 });
 
 it('shows the compass by the upper edge of the picture, and only as long as it is wanted', async () => {
