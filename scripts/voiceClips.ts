@@ -7,7 +7,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
-import { en, type StringTable, uk } from '../src/i18n/strings';
+import { LANGUAGES } from '../src/i18n/languages';
 import { recordedPhrases } from '../src/services/voice/phrases';
 import { UKRAINIAN_PHONEMES } from './ukrainianPhonemes';
 
@@ -22,7 +22,6 @@ const VOICES = [
   { language: 'uk', voice: 'male', folder: 'uk-male', speaker: 'uk+m3' },
 ] as const;
 
-const TEXTS: Record<'en' | 'uk', StringTable> = { en, uk };
 const WORDS_PER_MINUTE = 155;
 
 /** All speech is brought to one loudness; full scale is 1. … */
@@ -38,7 +37,7 @@ const MARGIN_S = 0.015;
 async function main(): Promise<void> {
   const tables: string[] = [];
   for (const { language, voice, folder, speaker } of VOICES) {
-    const phrases = recordedPhrases(key => TEXTS[language][key], language);
+    const phrases = recordedPhrases(key => LANGUAGES[language].texts[key], language);
     const target = join(ASSETS, 'voice', folder);
     rmSync(target, { recursive: true, force: true });
     await forEachAtOnce(phrases, async ({ id, text }) => {

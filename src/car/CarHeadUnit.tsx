@@ -148,29 +148,24 @@ function TouchLayer({ gesture }: Pick<CarHeadUnitProps, 'gesture'>): ReactNode {
 
 /** What no car has: a drive without driving, and a place that another app asks for. */
 function TestStrip({ act, ask }: CarHeadUnitProps) {
-  const { language } = useT();
+  const { t } = useT();
   const { text, text2, surface, bg } = usePalette();
   const [uri, setUri] = useState('');
-  const isUkrainian = language === 'uk';
   return (
     <View style={[styles.strip, { backgroundColor: bg }]}>
-      <ScreenAction
-        label={isUkrainian ? 'Тестова поїздка' : 'Test drive'}
-        onPress={() => act({ action: 'test-drive' })}
-        compact
-      />
+      <ScreenAction label={t('carTestDrive')} onPress={() => act({ action: 'test-drive' })} compact />
       <TextInput
         value={uri}
         onChangeText={setUri}
         placeholder="geo:46.4846,30.7326"
         placeholderTextColor={text2}
-        aria-label={isUkrainian ? 'Посилання на місце' : 'Link to a place'}
+        aria-label={t('carPlaceLink')}
         autoCapitalize="none"
         autoCorrect={false}
         style={[styles.field, { color: text, backgroundColor: surface }]}
       />
       <ScreenAction
-        label={isUkrainian ? 'Запитати' : 'Ask for it'}
+        label={t('carAskForPlace')}
         onPress={() => ask(uri)}
         disabled={!uri.trim()}
         secondary

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { SpeedLimitSign } from '../components/map/SpeedLimitSign';
-import { formatDistance } from '../i18n/format';
+import { formatArrival, formatDistance, formatDurationS } from '../i18n/measures';
 import { useT } from '../i18n/provider';
 import type {
   CarHeadUnitProps,
@@ -12,7 +12,7 @@ import type {
   CarStep,
 } from '../platform/modules/carScreen';
 import type { ManeuverKind } from '../services/routing/maneuver';
-import { formatArrival, formatDurationS, MANEUVER_ICON } from '../services/voice/maneuverTexts';
+import { MANEUVER_ICON } from '../services/voice/maneuverTexts';
 import { Icon } from '../theme/icon';
 import { Radius } from '../theme/measures';
 import { usePalette } from '../theme/palette';

@@ -1,4 +1,4 @@
-import type { Language } from '../i18n/language';
+import type { Language } from '../i18n/languages';
 import type { RouteAlternative, RouteSnapshot } from '../services/routing/routeSnapshot';
 import { carLabels, carPlaces, carSpeed } from './carRecords';
 import { carRoute } from './carRoute';

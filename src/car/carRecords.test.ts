@@ -7,24 +7,10 @@ import { maneuversAt, place, planThrough } from '../services/routing/testing/pla
 import { RouteRig } from '../services/routing/testing/routeRig';
 import { valley } from '../services/routing/testing/valley';
 import { carNotice, carSpeed } from './carRecords';
-import { carDistance, carManeuverId, carRoute } from './carRoute';
+import { carManeuverId, carRoute } from './carRoute';
 
 const words: Words = { t: key => en[key], language: 'en' };
 const { at } = valley;
-
-it.each([
-  [-5, 0, 'm'],
-  [294, 290, 'm'],
-  [295, 300, 'm'],
-  [974, 950, 'm'],
-  [975, 1000, 'm'],
-  [1000, 1, 'km1'],
-  [12_345, 12.3, 'km1'],
-  [99_950, 100, 'km1'],
-  [100_000, 100, 'km'],
-])('%d m reads %d %s', (metres, shown, unit) => {
-  expect(carDistance(metres)).toEqual({ shown, unit });
-});
 
 it('a maneuver is told apart by its kind, exit and place', () => {
   const roundabout: Maneuver = { kind: 'roundabout', lat: 50.45, lon: 30.52, atM: 10, turnRad: 0, exit: 2 };

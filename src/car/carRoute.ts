@@ -1,23 +1,11 @@
-import { formatDistance } from '../i18n/format';
+import { carDistance, formatDistance, formatDurationS, formatManeuverDistance } from '../i18n/measures';
 import type { Translate, Words } from '../i18n/provider';
-import type { CarRouteRecord, CarStep, CarUnit } from '../platform/modules/carScreen';
+import type { CarRouteRecord, CarStep } from '../platform/modules/carScreen';
 import type { Maneuver } from '../services/routing/maneuver';
 import type { RoutePlan } from '../services/routing/routePlan';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
 import { isStartTurnaround } from '../services/voice/announcer';
-import {
-  formatAlternativeDelta,
-  formatDurationS,
-  formatManeuverDistance,
-  maneuverInstruction,
-  PROBLEM_TEXT,
-} from '../services/voice/maneuverTexts';
-
-/** A distance as cars take it: rounded, with the unit apart. */
-export interface ShownDistance {
-  shown: number;
-  unit: CarUnit;
-}
+import { formatAlternativeDelta, maneuverInstruction, PROBLEM_TEXT } from '../services/voice/maneuverTexts';
 
 interface CarRouteOptions {
   /** What tells the route and then each of its alternatives apart from the others. */
@@ -172,13 +160,6 @@ function remaining(remainingM: number, remainingS: number) {
 }
 
 /** Coarser the farther, so that it can be read at a glance. */
-export function carDistance(metres: number): ShownDistance {
-  const m = Math.max(0, metres);
-  if (m < 300) return { shown: 10 * Math.round(m / 10), unit: 'm' };
-  if (m < 1000) return { shown: 50 * Math.round(m / 50), unit: 'm' };
-  if (m < 100_000) return { shown: Math.round(m / 100) / 10, unit: 'km1' };
-  return { shown: Math.round(m / 1000), unit: 'km' };
-}
 
 /** The same in every snapshot and after a new plan, so that the car knows what it already shows. */
 export function carManeuverId(maneuver: Maneuver): string {

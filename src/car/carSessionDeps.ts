@@ -1,4 +1,4 @@
-import type { Language } from '../i18n/language';
+import type { Language } from '../i18n/languages';
 import type { Words } from '../i18n/provider';
 import type { LatLon } from '../nav/geo/frame';
 import type { Place } from '../nav/search/place';

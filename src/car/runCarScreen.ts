@@ -1,7 +1,7 @@
 import { findPlaces } from '../components/route/placeSearch';
 import { citiesOf } from '../components/route/searchRegion';
-import { formatDistance } from '../i18n/format';
-import type { Language } from '../i18n/language';
+import { type Language, localName } from '../i18n/languages';
+import { formatDistance } from '../i18n/measures';
 import { appStrings, subscribeAppLanguage } from '../i18n/provider';
 import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
@@ -186,7 +186,7 @@ function find(text: string, near: LatLon | null): Place[] {
 function streetAt(point: LatLon, language: Language): string | null {
   try {
     const house = activeSearchIndex()?.nearestAddress(point, STREET_REACH_M);
-    return house ? (language === 'en' && house.nameEn) || house.name : null;
+    return house ? localName(house, language) : null;
   } catch (error) {
     // A damaged search file costs the routes their names, not the driver the guidance.
     console.warn(`street name: ${(error as Error).message}`);

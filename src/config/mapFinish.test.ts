@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Language } from '../i18n/languages';
 import { finishStyle, MAP_ATTRIBUTION } from './mapFinish';
 import type { MapStyle } from './mapStyle';
 
@@ -21,7 +22,7 @@ const packed: MapStyle = {
 };
 
 test('each scheme colours the labels its own way, and only a given language changes them', () => {
-  const labelIn = (scheme: 'light' | 'dark', language?: string) => {
+  const labelIn = (scheme: 'light' | 'dark', language?: Language) => {
     const [{ layout, paint }] = finishStyle(packed, { scheme, language, world: null }).layers;
     return [paint!['text-color'], JSON.stringify(layout!['text-field'])];
   };

@@ -1,3 +1,4 @@
+import type { Language } from '../i18n/languages';
 import type { Scheme } from '../theme/palette';
 import { tintDarkStyle } from './mapDark';
 import { withBlackLabels, withLabelLanguage, withStreetLabels } from './mapLabels';
@@ -17,7 +18,7 @@ export interface StyleWishes {
   /** What lies outside the region; null leaves the map empty there. */
   world: WorldOutline | null;
   /** Left out where only the colours matter. */
-  language?: string;
+  language?: Language;
 }
 
 /** Turns the map pack's style into the one the app draws, before the steps of a single screen. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Language } from '../i18n/languages';
 import {
   DRIVER_POI_FILTER,
   withBlackLabels,
@@ -74,8 +75,12 @@ test.each([
   expect([black['text-color'], black['text-halo-color'], black['text-halo-width']]).toEqual(expected);
 });
 
-test.each([
-  ['en', ['get', 'name'], ['coalesce', ['get', 'name:en'], ['get', 'name:latin'], ['get', 'name']]],
+test.each<[Language, unknown[], unknown[]]>([
+  [
+    'en',
+    ['coalesce', ['get', 'name']],
+    ['coalesce', ['get', 'name:en'], ['get', 'name:latin'], ['get', 'name']],
+  ],
   [
     'uk',
     ['coalesce', ['get', 'name_uk'], ['get', 'name']],

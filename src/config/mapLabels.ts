@@ -1,3 +1,4 @@
+import { LANGUAGES, type Language } from '../i18n/languages';
 import { type MapStyle, mentions, narrowed, type StyleLayer, withLayers } from './mapStyle';
 
 export const HOUSE_NUMBER_LAYER = 'housenumber';
@@ -142,12 +143,12 @@ function turnsBlack({ id, type, layout, 'source-layer': data }: StyleLayer): boo
   );
 }
 
-export function withLabelLanguage(style: MapStyle, language: string): MapStyle {
+export function withLabelLanguage(style: MapStyle, language: Language): MapStyle {
   return withLayers(style, layer => {
     const text = layer.layout?.['text-field'];
     if (layer.type !== 'symbol' || !text) return layer;
     if (layer.id.startsWith('world_') && mentions(text, 'name')) {
-      const name = language === 'uk' ? ['coalesce', ['get', 'name_uk'], ['get', 'name']] : ['get', 'name'];
+      const name = firstOf(LANGUAGES[language].outlineNames);
       return { ...layer, layout: { ...layer.layout, 'text-field': name } };
     }
     if (!mentions(text, 'name:nonlatin')) return layer;
@@ -155,9 +156,12 @@ export function withLabelLanguage(style: MapStyle, language: string): MapStyle {
   });
 }
 
-export function labelName(language: string): unknown[] {
-  const names = language === 'uk' ? ['name:uk', 'name'] : ['name:en', 'name:latin', 'name'];
-  return ['coalesce', ...names.map(name => ['get', name])];
+export function labelName(language: Language): unknown[] {
+  return firstOf(LANGUAGES[language].tileNames);
+}
+
+function firstOf(properties: readonly string[]): unknown[] {
+  return ['coalesce', ...properties.map(name => ['get', name])];
 }
 
 export function isOneOf(property: string, values: string[]): unknown[] {

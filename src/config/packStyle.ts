@@ -1,3 +1,4 @@
+import type { Language } from '../i18n/languages';
 import { useT } from '../i18n/provider';
 import { readActiveStyle, readActiveWorld } from '../services/offline-map/activeFiles';
 import type { InstalledMaps } from '../services/offline-map/installedMaps';
@@ -16,12 +17,12 @@ const palettes = new WeakMap<MapStyle, MapPalette | null>();
  * The active region's style as the app draws it, before the steps of a single screen. Null without a region, or when
  * its files can't be used. Without a language only its colours are right.
  */
-export function packStyle(installed: InstalledMaps, scheme: Scheme, language?: string): MapStyle | null {
+export function packStyle(installed: InstalledMaps, scheme: Scheme, language?: Language): MapStyle | null {
   const made = remembered(styles, installed, () => new Map());
   return remembered(made, `${scheme} ${language}`, () => makeStyle(installed, scheme, language));
 }
 
-function makeStyle(installed: InstalledMaps, scheme: Scheme, language?: string): MapStyle | null {
+function makeStyle(installed: InstalledMaps, scheme: Scheme, language?: Language): MapStyle | null {
   try {
     const packed = readActiveStyle(installed) as MapStyle | null;
     return packed && finishStyle(packed, { scheme, language, world: readActiveWorld(installed) });

@@ -1,20 +1,19 @@
 import { getLocales } from '../platform/device';
 import { storedValue, word } from '../platform/observable';
-
-export type Language = 'uk' | 'en';
+import { LANGUAGE_CODES, LANGUAGES, type Language } from './languages';
 
 export type LanguagePreference = 'system' | Language;
 
 export const languagePreference = storedValue<LanguagePreference>(
   'language-preference',
-  word('system', 'uk', 'en'),
+  word('system', ...LANGUAGE_CODES),
 );
 
-/** The first language of the user's list that the app speaks; whoever reads Russian here reads Ukrainian too. */
+/** The first language of the user's list that the app speaks, else English. */
 export function systemLanguage(locales: readonly { languageCode: string | null }[]): Language {
   for (const { languageCode } of locales) {
-    if (languageCode === 'uk' || languageCode === 'ru') return 'uk';
-    if (languageCode === 'en') return 'en';
+    const spoken = LANGUAGE_CODES.find(code => LANGUAGES[code].spokenFor.includes(languageCode ?? ''));
+    if (spoken) return spoken;
   }
   return 'en';
 }

@@ -1,14 +1,9 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react';
 import { useLocales } from '../platform/device';
 import { setPageLanguage } from '../platform/language';
-import {
-  type Language,
-  type LanguagePreference,
-  languageNow,
-  languagePreference,
-  systemLanguage,
-} from './language';
-import { en, type StringTable, type TextKey, uk } from './strings';
+import { type LanguagePreference, languageNow, languagePreference, systemLanguage } from './language';
+import { LANGUAGE_CODES, LANGUAGES, type Language } from './languages';
+import type { StringTable, TextKey } from './strings';
 
 export type Translate = (key: TextKey) => string;
 
@@ -24,10 +19,10 @@ export interface I18nValue extends Words {
   setPreference(preference: LanguagePreference): Promise<void>;
 }
 
-const TABLES: Record<Language, StringTable> = { uk, en };
-
-// One function per table for good, so that screens draw again only when the language changes.
-const LOOKUPS: Record<Language, Translate> = { uk: key => uk[key], en: key => en[key] };
+// One function per language for good, so that screens draw again only when the language changes.
+const LOOKUPS = Object.fromEntries(
+  LANGUAGE_CODES.map(code => [code, (key: TextKey) => LANGUAGES[code].texts[key]]),
+) as Record<Language, Translate>;
 
 const I18nContext = createContext<I18nValue | null>(null);
 
@@ -69,7 +64,7 @@ export function appStrings(): Words {
 
 /** The whole table of the language chosen at this moment. */
 export function stringsNow(): StringTable {
-  return TABLES[languageNow()];
+  return LANGUAGES[languageNow()].texts;
 }
 
 /** Calls the listener after each change by the user; the system's own language may change unannounced. */

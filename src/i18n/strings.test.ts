@@ -5,7 +5,8 @@ import { en, fill, type StringTable, type TextKey, uk } from './strings';
 const entries = [en, uk].flatMap(table => Object.entries(table));
 
 test('every area of texts is in the table, and no key stands in two areas', async () => {
-  const areas = readdirSync(new URL('en', import.meta.url)).map(file => file.replace('.ts', ''));
+  const files = readdirSync(new URL('en', import.meta.url)).map(file => file.replace('.ts', ''));
+  const areas = files.filter(file => !file.startsWith('english'));
   const modules: object[] = await Promise.all(areas.map(area => import(`./en/${area}.ts`)));
   const keys = modules.flatMap(module => Object.values(module)).flatMap(texts => Object.keys(texts));
   expect(keys.toSorted()).toEqual(Object.keys(en).toSorted());

@@ -1,10 +1,12 @@
 import { remember } from './remember';
 
-export type PageLanguage = 'uk' | 'en';
+const PAGE_LANGUAGES = ['en', 'uk'] as const;
+
+export type PageLanguage = (typeof PAGE_LANGUAGES)[number];
 
 /** For the few sentences that the layer itself shows, also before the app's own texts are there. */
 export function pageLanguage(): PageLanguage {
-  return document.documentElement.lang === 'uk' ? 'uk' : 'en';
+  return PAGE_LANGUAGES.find(language => language === document.documentElement.lang) ?? 'en';
 }
 
 /** Tells the browser, screen readers and this layer in which language the app speaks. */

@@ -1,12 +1,12 @@
 import { PlatformError, type Unsubscribe } from './errors';
-import { pageLanguage } from './language';
+import { type PageLanguage, pageLanguage } from './language';
 
 /** What keeps the app, or its map, from working at all. */
 export type Problem = 'elsewhere' | 'storage' | 'isolation' | 'space' | 'graphics' | 'crashed';
 
 type Sentences = [title: string, remedy: string];
 
-const TEXTS: Record<'en' | 'uk', Record<Problem, Sentences> & { reload: string }> = {
+const TEXTS: Record<PageLanguage, Record<Problem, Sentences> & { reload: string }> = {
   en: {
     elsewhere: [
       'Vurov is open in another tab',

@@ -6,7 +6,8 @@ import { keptClip } from './keptClips';
 export { keepClips } from './keptClips';
 
 export interface SpeechOptions {
-  language: 'uk-UA' | 'en-US';
+  /** A tag such as "uk-UA". */
+  language: string;
   /** 0 to 1. */
   volume: number;
   onDone(): void;

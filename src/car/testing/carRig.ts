@@ -1,5 +1,5 @@
-import type { Language } from '../../i18n/language';
-import { en, type TextKey, uk } from '../../i18n/strings';
+import { LANGUAGES, type Language } from '../../i18n/languages';
+import type { TextKey } from '../../i18n/strings';
 import type { Place } from '../../nav/search/place';
 import { Emitter } from '../../platform/emitter';
 import { memoryStore } from '../../platform/kvStore';
@@ -198,6 +198,6 @@ export class CarRig {
   }
 
   private text(key: TextKey): string {
-    return (this.language.get() === 'uk' ? uk : en)[key];
+    return LANGUAGES[this.language.get()].texts[key];
   }
 }

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import { formatDistance } from '../../i18n/format';
+import { formatDistance } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { useScreens } from '../../platform/screens';
 import { useAudioOutput } from '../../providers/audioOutput';

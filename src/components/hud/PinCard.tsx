@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
-import { cardinal, formatDistance, toDegrees } from '../../i18n/format';
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
+import { cardinal, formatDistance, toDegrees } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { formatDistance } from '../../i18n/format';
+import { formatDistance } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';

@@ -1,6 +1,7 @@
 import { memo, useEffect, useRef } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import Animated, { useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
+import { inMetres } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { SpeedReading } from '../../services/voice/speedAlerts';
@@ -57,7 +58,6 @@ const StatusPill = memo(function StatusPill(props: StatusPillProps) {
   const { color, sentence, source, accuracyM, isRough, expandable, expanded, onToggle } = props;
   const { t, language } = useT();
   const { text, text2, warn } = usePalette();
-  const metres = language === 'uk' ? 'м' : 'm';
   return (
     <PressableFeedback
       role="button"
@@ -77,7 +77,7 @@ const StatusPill = memo(function StatusPill(props: StatusPillProps) {
         <T size={12} color={text2} fit={2}>
           {accuracyM === null ? t('unavailableValue') : `${source}\u00a0· `}
           {accuracyM === null ? null : (
-            <Text style={{ color: isRough ? warn.c : text }}>{`±${accuracyM}\u00a0${metres}`}</Text>
+            <Text style={{ color: isRough ? warn.c : text }}>{`±${inMetres(accuracyM, language)}`}</Text>
           )}
         </T>
       </View>

@@ -1,9 +1,8 @@
-import { formatDistance } from '../../i18n/format';
+import { formatArrival, formatDistance, formatDurationS } from '../../i18n/measures';
 import { type Translate, useT, type Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
-import { formatArrival, formatDurationS } from '../../services/voice/maneuverTexts';
 import { usePalette } from '../../theme/palette';
 import { CATEGORY_ICON } from '../route/placeTexts';
 import { CardActions, CardLine, HudCard, PillButton } from './HudKit';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { cardinal, formatDistance, toDegrees } from '../../i18n/format';
+import { cardinal, formatDistance, toDegrees } from '../../i18n/measures';
 import { useT, type Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { LatLon } from '../../nav/geo/frame';

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { formatMb } from '../../i18n/format';
+import { formatMb } from '../../i18n/measures';
 import { useT, type Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { type AlertButton, showAlert } from '../../platform/dialogs';

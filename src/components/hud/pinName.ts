@@ -1,4 +1,5 @@
 import { pinLevel } from '../../config/mapPick';
+import { localName } from '../../i18n/languages';
 import type { Words } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import type { SearchIndex } from '../../nav/search/searchIndex';
@@ -34,7 +35,7 @@ export function namePin(pin: DroppedPin, { index, language, t }: PinNaming): Pin
   if (level === 'building') {
     const address = index?.nearestAddress(pin) ?? null;
     const byAddress = address && addressName(address, settlement, words);
-    const byStreet = street && { title: (language === 'en' && street.nameEn) || street.name, detail: around };
+    const byStreet = street && { title: localName(street, language), detail: around };
     const name = onBuilding ? (byAddress ?? byStreet) : (byStreet ?? byAddress);
     if (name) return name;
   }

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { formatMb } from '../../i18n/format';
+import { formatMb } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import {

@@ -1,17 +1,10 @@
-import { formatDistance } from '../../i18n/format';
+import { formatArrival, formatDistance, formatDurationS, formatManeuverDistance } from '../../i18n/measures';
 import type { Translate, Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';
 import type { Maneuver } from '../../services/routing/maneuver';
 import type { RouteSnapshot, RouteStop } from '../../services/routing/routeSnapshot';
-import {
-  formatArrival,
-  formatDurationS,
-  formatManeuverDistance,
-  MANEUVER_ICON,
-  maneuverInstruction,
-  PROBLEM_TEXT,
-} from '../../services/voice/maneuverTexts';
+import { MANEUVER_ICON, maneuverInstruction, PROBLEM_TEXT } from '../../services/voice/maneuverTexts';
 
 export interface ManeuverWords {
   icon: IconName;

@@ -1,4 +1,4 @@
-import { formatMb } from '../../i18n/format';
+import { formatMb } from '../../i18n/measures';
 import type { Translate } from '../../i18n/provider';
 import type { MapDownload } from '../../services/offline-map/downloadJob';
 

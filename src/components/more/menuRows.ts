@@ -1,4 +1,4 @@
-import type { Language } from '../../i18n/language';
+import { LANGUAGES, type Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import { fmtBytes } from '../../i18n/valueTexts';
@@ -35,7 +35,7 @@ export interface MenuFacts {
 /** The rows in their two groups. */
 export function menuRows(facts: MenuFacts, t: Translate): MenuRow[][] {
   const look = t(facts.isDark ? 'darkAppearance' : 'lightAppearance');
-  const settings = `${facts.language === 'uk' ? 'Українська' : 'English'} · ${look}`;
+  const settings = `${t(LANGUAGES[facts.language].label)} · ${look}`;
   const developer: MenuRow = {
     path: '/more/developer',
     icon: 'tune',

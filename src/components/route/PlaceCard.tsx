@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { cardinal, formatDistance, formatEta, toDegrees } from '../../i18n/format';
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
+import { cardinal, formatDistance, formatDurationS, formatEta, toDegrees } from '../../i18n/measures';
 import { type Translate, useT } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import type { LatLon } from '../../nav/geo/frame';
@@ -13,7 +13,6 @@ import { useRuntime } from '../../providers/runtime';
 import { heldRoute } from '../../services/navigation/routeWithoutAdapter';
 import { offerRouteUndo } from '../../services/navigation/tripUndo';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
-import { formatDurationS } from '../../services/voice/maneuverTexts';
 import { ActionRow, ScreenAction, ScreenLink } from '../../theme/buttons';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';

@@ -1,13 +1,12 @@
 import { type ReactNode, useCallback, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { formatDistance } from '../../i18n/format';
+import { formatArrival, formatDistance, formatDurationS } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { usePosition } from '../../providers/position';
 import { useRuntime } from '../../providers/runtime';
 import { useTripUndo } from '../../services/navigation/tripUndo';
 import { DESTINATION_KEY, type RouteSnapshot, type RouteStop } from '../../services/routing/routeSnapshot';
-import { formatArrival, formatDurationS } from '../../services/voice/maneuverTexts';
 import { ScreenAction } from '../../theme/buttons';
 import { Icon } from '../../theme/icon';
 import { usePalette } from '../../theme/palette';

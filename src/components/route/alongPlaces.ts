@@ -1,4 +1,4 @@
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import type { SearchIndex } from '../../nav/search/searchIndex';
 import { type AlongItem, DESTINATION_KEY, type RouteSnapshot } from '../../services/routing/routeSnapshot';

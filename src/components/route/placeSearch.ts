@@ -1,4 +1,4 @@
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import { orientPoint, parseCoordinates } from '../../nav/search/coordinates';

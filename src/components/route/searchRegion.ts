@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
 import { type Translate, useT } from '../../i18n/provider';
 import { geoSearchText } from '../../nav/search/geoUri';
 import type { Place } from '../../nav/search/place';

@@ -1,7 +1,7 @@
-import type { Language } from '../../i18n/language';
+import { type Language, localName } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
-import type { Names, SearchResult } from '../../nav/search/results';
+import type { SearchResult } from '../../nav/search/results';
 
 const PLACE_KIND_TEXT: Partial<Record<string, TextKey>> = {
   'place=city': 'placeCity',
@@ -36,14 +36,14 @@ const POI_KIND_TEXT: Partial<Record<string, TextKey>> = {
 /** First line of a search result: its name, and of an address the house and the entrance. */
 export function resultTitle(result: SearchResult, language: Language, t: Translate): string {
   const { house, entrance } = result;
-  const parts = [nameIn(language, result), house, entrance && fill(t('searchEntrance'), { n: entrance })];
+  const parts = [localName(result, language), house, entrance && fill(t('searchEntrance'), { n: entrance })];
   return parts.filter(Boolean).join(', ');
 }
 
 /** Second line: what it is, and where. It may be empty. */
 export function resultDetail(result: SearchResult, language: Language, t: Translate): string {
   const { kind, tag } = result;
-  const settlement = result.settlement && nameIn(language, result.settlement);
+  const settlement = result.settlement && localName(result.settlement, language);
   if (kind === 'place') return joined(t(PLACE_KIND_TEXT[tag] ?? 'placeArea'), settlement);
   if (kind === 'poi') {
     const key = POI_KIND_TEXT[tag];
@@ -63,10 +63,6 @@ export function addressName(
     title: resultTitle(address, language, t),
     detail: isPlaced ? resultDetail(address, language, t) : resultTitle(settlement, language, t),
   };
-}
-
-function nameIn(language: Language, { name, nameEn }: Names): string {
-  return (language === 'en' && nameEn) || name;
 }
 
 function joined(...parts: (string | null)[]): string {

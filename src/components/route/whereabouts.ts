@@ -1,5 +1,5 @@
-import { cardinal, formatDistance, toDegrees } from '../../i18n/format';
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
+import { cardinal, formatDistance, toDegrees } from '../../i18n/measures';
 import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';
 import type { Bounds } from '../../providers/places';

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { MAP_CREDIT } from '../../config/mapFinish';
 import { saveMapPreferences, useMapPreferences } from '../../config/mapPreferences';
+import { LANGUAGE_CODES, LANGUAGES } from '../../i18n/languages';
 import { useT } from '../../i18n/provider';
 import { useDevSettings, useRuntime } from '../../providers/runtime';
 import { installId } from '../../services/reports/deviceTags';
@@ -61,8 +62,7 @@ function Language() {
         onChange={next => void setPreference(next)}
         options={[
           { value: 'system', label: t('systemLanguage') },
-          { value: 'en', label: t('englishLanguage') },
-          { value: 'uk', label: t('ukrainianLanguage') },
+          ...LANGUAGE_CODES.map(value => ({ value, label: t(LANGUAGES[value].label) })),
         ]}
       />
     </ScreenSection>

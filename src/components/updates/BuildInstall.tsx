@@ -1,4 +1,4 @@
-import { formatMb } from '../../i18n/format';
+import { formatMb } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { LatestBuild } from '../../services/updates/appBuild';

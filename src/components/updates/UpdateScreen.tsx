@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { formatMb } from '../../i18n/format';
+import { formatMb } from '../../i18n/measures';
 import { type Translate, useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { build } from '../../platform/device';

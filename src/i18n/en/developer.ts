@@ -27,6 +27,11 @@ export const developerEn = {
   carScreenBlocked: 'The browser didn’t open the window',
   carScreenBlockedBody: 'Allow pop-up windows for this page in the browser, then try again.',
 
+  // The car's window
+  carTestDrive: 'Test drive',
+  carPlaceLink: 'Link to a place',
+  carAskForPlace: 'Ask for it',
+
   // Simulated outage and emulated drive
   cutGps: 'Cut GPS',
   restoreGps: 'Restore GPS',

@@ -30,6 +30,11 @@ export const developerUk = {
   carScreenBlocked: 'Браузер не відкрив вікно',
   carScreenBlockedBody: 'Дозвольте у браузері спливні вікна для цієї сторінки та спробуйте ще раз.',
 
+  // The car's window
+  carTestDrive: 'Тестова поїздка',
+  carPlaceLink: 'Посилання на місце',
+  carAskForPlace: 'Запитати',
+
   // Simulated outage and emulated drive
   cutGps: 'Вимкнути GPS',
   restoreGps: 'Повернути GPS',

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { Language } from '../../i18n/languages';
 import { fake } from '../../platform/device.memory';
 import { altStoreSource, extraString, privacyPolicyUrl } from './buildSettings';
 
@@ -12,7 +13,7 @@ it('has a side-loading source only outside the stores', () => {
   expect([altStoreSource('https://maps.test', true), altStoreSource(null, false)]).toEqual([null, null]);
 });
 
-it.each([
+it.each<[Language, string, string]>([
   ['uk', 'https://a.test/privacy.html', 'https://a.test/privacy.uk.html'],
   ['en', 'https://a.test/privacy.html', 'https://a.test/privacy.html'],
   ['uk', 'https://a.test/PRIVACY.md', 'https://a.test/PRIVACY.uk.md'],

@@ -1,3 +1,4 @@
+import type { Language } from '../../i18n/languages';
 import { build } from '../../platform/device';
 
 /** A text of the build's configuration; null when it is absent or empty. */
@@ -30,8 +31,9 @@ export function isThisDevice(origin: string): boolean {
   return /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|\/|$)/.test(origin);
 }
 
+const POLICY_SUFFIX: Record<Language, string> = { en: '', uk: '.uk' };
+
 /** The privacy policy in the user's language, where its server has it. */
-export function privacyPolicyUrl(language: string, url = PRIVACY_POLICY_URL): string | null {
-  if (language !== 'uk' || !url) return url;
-  return url.replace(/\/PRIVACY\.md$/, '/PRIVACY.uk.md').replace(/\/privacy\.html$/, '/privacy.uk.html');
+export function privacyPolicyUrl(language: Language, url = PRIVACY_POLICY_URL): string | null {
+  return url?.replace(/\/(PRIVACY(?=\.md$)|privacy(?=\.html$))/, `/$1${POLICY_SUFFIX[language]}`) ?? null;
 }

@@ -1,5 +1,5 @@
-import { formatDistance } from '../../i18n/format';
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
+import { formatDistance } from '../../i18n/measures';
 import type { Translate } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { CameraWarning, SpeedReading } from './speedAlerts';

@@ -1,4 +1,3 @@
-import type { Language } from '../../i18n/language';
 import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import type { Maneuver, ManeuverKind } from '../routing/maneuver';
@@ -54,36 +53,6 @@ const STOP_TEXT: Record<string, TextKey> = { left: 'mStopLeft', right: 'mStopRig
 export function maneuverInstruction({ kind, exit = 1, side }: Maneuver, t: Translate): string {
   if (kind === 'stop') return t((side && STOP_TEXT[side]) ?? 'mStop');
   return fill(t(MANEUVER_TEXT[kind]), { n: exit });
-}
-
-/** "0 m", "250 m", "1.3 km": coarser the farther, so that it can be read at a glance. */
-export function formatManeuverDistance(distanceM: number, language: Language): string {
-  const ukrainian = language === 'uk';
-  if (distanceM < 1000) {
-    const stepM = distanceM < 300 ? 10 : 50;
-    return `${Math.max(0, roundTo(stepM, distanceM))} ${ukrainian ? 'м' : 'm'}`;
-  }
-  // Rounded before it becomes text: `toFixed` rounds many halves down.
-  const km =
-    distanceM < 100_000 ? (roundTo(100, distanceM) / 1000).toFixed(1) : roundTo(1000, distanceM) / 1000;
-  return ukrainian ? `${String(km).replace('.', ',')} км` : `${km} km`;
-}
-
-function roundTo(step: number, value: number): number {
-  return Math.round(value / step) * step;
-}
-
-/** "1 h 30 min", "1 min" at least. */
-export function formatDurationS(seconds: number, t: Translate): string {
-  const minutes = Math.max(1, Math.round(seconds / 60));
-  const rest = `${minutes % 60} ${t('minutesShort')}`;
-  return minutes < 60 ? rest : `${Math.floor(minutes / 60)} ${t('hoursShort')} ${rest}`;
-}
-
-/** The clock time of the arrival, "9:05". */
-export function formatArrival(durationS: number, nowMs: number): string {
-  const arrival = new Date(nowMs + durationS * 1000);
-  return `${arrival.getHours()}:${String(arrival.getMinutes()).padStart(2, '0')}`;
 }
 
 /** How much longer another route takes. */

@@ -1,15 +1,9 @@
 import { expect, it } from 'vitest';
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
 import { en, type TextKey, uk } from '../../i18n/strings';
 import type { Maneuver } from '../routing/maneuver';
 import type { ManeuverAnnouncement } from './announcer';
-import {
-  formatAlternativeDelta,
-  formatArrival,
-  formatDurationS,
-  formatManeuverDistance,
-  maneuverInstruction,
-} from './maneuverTexts';
+import { formatAlternativeDelta, maneuverInstruction } from './maneuverTexts';
 import { announcementPhrases, recordedPhrases } from './phrases';
 import { VOICE_CLIPS } from './voiceClips';
 
@@ -61,31 +55,11 @@ it('has a clip for every recorded phrase, in each language and voice', () => {
   }
 });
 
-it('rounds what a banner shows upward at the half', () => {
-  const shown = (language: Language) => (metres: number) => formatManeuverDistance(metres, language);
-  expect([-3, 294, 295, 324, 325, 975, 1250, 1450, 99_999, 100_000].map(shown('en'))).toEqual([
-    '0 m',
-    '290 m',
-    '300 m',
-    '300 m',
-    '350 m',
-    '1000 m',
-    '1.3 km',
-    '1.5 km',
-    '100.0 km',
-    '100 km',
-  ]);
-  expect(shown('uk')(1250)).toBe('1,3 км');
-  expect([0, 3570, 5400].map(seconds => formatDurationS(seconds, words.en))).toEqual([
-    '1 min',
-    '1 h 0 min',
-    '1 h 30 min',
-  ]);
+it('says how much longer another way takes, and which exit a roundabout without one means', () => {
   expect([29, 30, -90].map(seconds => formatAlternativeDelta(seconds, words.en))).toEqual([
     'Same time',
     '+1 min',
     '−2 min',
   ]);
-  expect(formatArrival(600, new Date(2024, 5, 1, 23, 57, 59).getTime())).toBe('0:07');
   expect(maneuverInstruction(maneuver('roundabout'), words.en)).toBe('At the roundabout, exit 1');
 });

@@ -1,4 +1,4 @@
-import type { Language } from '../../i18n/language';
+import { LANGUAGES, type Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import type { Maneuver, ManeuverKind } from '../routing/maneuver';
@@ -12,9 +12,6 @@ export interface VoicePhrase {
   /** For the system voice. */
   text: string;
 }
-
-/** The tags by which a device knows the app's languages. */
-export const SPEECH_LANGUAGE = { uk: 'uk-UA', en: 'en-US' } as const satisfies Record<Language, string>;
 
 const ROUNDABOUT_EXITS = 6;
 
@@ -98,7 +95,7 @@ function wordAt(list: string, index: number): string | undefined {
 }
 
 function withinSentence(text: string, language: Language): string {
-  return text.charAt(0).toLocaleLowerCase(SPEECH_LANGUAGE[language]) + text.slice(1);
+  return text.charAt(0).toLocaleLowerCase(LANGUAGES[language].speechTag) + text.slice(1);
 }
 
 function sample(kind: ManeuverKind, more: Partial<Maneuver> = {}): Maneuver {

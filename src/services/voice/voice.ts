@@ -1,4 +1,4 @@
-import type { Language } from '../../i18n/language';
+import type { Language } from '../../i18n/languages';
 import { keepClips } from '../../platform/sound';
 import { type VoiceName, VoiceQueue } from './playback/voiceQueue';
 import { areStandIns, VOICE_CLIPS } from './voiceClips';

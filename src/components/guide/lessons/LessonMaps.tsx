@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { formatMb } from '../../../i18n/format';
+import { formatMb } from '../../../i18n/measures';
 import { useT } from '../../../i18n/provider';
 import { fill } from '../../../i18n/strings';
 import { useMapPacks } from '../../../services/offline-map/offlineMaps';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Circle, G, Path, Rect, Text as SvgText } from 'react-native-svg';
-import { formatDistance } from '../../../i18n/format';
+import { formatDistance } from '../../../i18n/measures';
 import { useT } from '../../../i18n/provider';
 import { fill } from '../../../i18n/strings';
 import { Font } from '../../../theme/measures';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { formatDistance } from '../../../i18n/format';
+import { formatDistance } from '../../../i18n/measures';
 import { useT } from '../../../i18n/provider';
 import { fill, type TextKey } from '../../../i18n/strings';
 import { useAudioOutput } from '../../../providers/audioOutput';

@@ -1,7 +1,7 @@
-import type { Language } from '../../../i18n/language';
+import { LANGUAGES, type Language } from '../../../i18n/languages';
 import { hasVoice, type SpeechOptions, setAudioMode, stopSpeaking } from '../../../platform/sound';
 import { canPlayGuidance, canPlayOnSpeaker, currentAudioOutput, isOffPhone } from '../audioOutput';
-import { SPEECH_LANGUAGE, type VoicePhrase } from '../phrases';
+import type { VoicePhrase } from '../phrases';
 import { type NativeChannel, playNatively } from './nativePlayback';
 import { playInPlayer } from './playerPlayback';
 import { sayWithSystemVoice } from './systemVoice';
@@ -69,7 +69,7 @@ export class VoiceQueue {
     const chime = { id: 'speed-warning', text, clip: this.sounds.speedWarning };
     const ahead = this.turn ? ', ahead of what waits' : '';
     this.add(
-      [{ clips: [chime], language: SPEECH_LANGUAGE[language] }],
+      [{ clips: [chime], language: LANGUAGES[language].speechTag }],
       `voice chime speed-warning${ahead}`,
       true,
     );
@@ -110,7 +110,7 @@ export class VoiceQueue {
     language: Language,
     { gain, onSpeaker = false }: Pick<Entry, 'gain' | 'onSpeaker'>,
   ): void {
-    const tag = SPEECH_LANGUAGE[language];
+    const tag = LANGUAGES[language].speechTag;
     const recorded = this.sounds.voices[language][this.voice];
     const clips = phrases.flatMap(phrase => {
       const clip = recorded[phrase.id];

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { openRoads } from '../../../../bench/roads';
-import type { Language } from '../../../i18n/language';
-import { en, type TextKey, uk } from '../../../i18n/strings';
+import { LANGUAGES, type Language } from '../../../i18n/languages';
+import type { TextKey } from '../../../i18n/strings';
 import type { LatLon } from '../../../nav/geo/frame';
 import { bearingRad } from '../../../nav/geo/geodesy';
 import { CameraIndex } from '../../../nav/speed/cameras/cameraIndex';
@@ -51,7 +51,7 @@ export async function heardDrive(
   from: LatLon,
   places: readonly (LatLon & { stops?: RouteStop[] })[],
 ): Promise<HeardDrive> {
-  const t = (key: TextKey) => (language === 'uk' ? uk : en)[key];
+  const t = (key: TextKey) => LANGUAGES[language].texts[key];
   const rig = new RouteRig(roads);
   const startMs = rig.nowMs;
   const seconds = () => (rig.nowMs - startMs) / 1000;

@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest';
-import { cardinal, formatDistance, formatEta, formatMb, toDegrees } from './format';
+import {
+  carDistance,
+  cardinal,
+  formatArrival,
+  formatDistance,
+  formatDurationS,
+  formatEta,
+  formatManeuverDistance,
+  formatMb,
+  toDegrees,
+} from './measures';
+import { en } from './strings';
 
 test('compass degrees stay within one turn', () => {
   expect([0, -Math.PI / 2, 2 * Math.PI, 5 * Math.PI].map(toDegrees)).toEqual([0, 270, 0, 180]);
@@ -46,4 +57,25 @@ test.each([
   [1_234_567_890, '1.23 GB'],
 ])('%d bytes are %s', (bytes, text) => {
   expect(formatMb(bytes)).toBe(text);
+});
+
+test.each([
+  [-5, 0, 'm', '0 m', '0 м'],
+  [294, 290, 'm', '290 m', '290 м'],
+  [295, 300, 'm', '300 m', '300 м'],
+  [325, 350, 'm', '350 m', '350 м'],
+  [975, 1000, 'm', '1000 m', '1000 м'],
+  [1250, 1.3, 'km1', '1.3 km', '1,3 км'],
+  [99_999, 100, 'km1', '100.0 km', '100,0 км'],
+  [100_000, 100, 'km', '100 km', '100 км'],
+])('on the way to a maneuver %d m are %d %s, or "%s"', (metres, shown, unit, english, ukrainian) => {
+  expect(carDistance(metres)).toEqual({ shown, unit });
+  const written = [formatManeuverDistance(metres, 'en'), formatManeuverDistance(metres, 'uk')];
+  expect(written).toEqual([english, ukrainian]);
+});
+
+test('a drive takes a minute at least, and may end tomorrow', () => {
+  const durations = [0, 3570, 5400].map(seconds => formatDurationS(seconds, key => en[key]));
+  expect(durations).toEqual(['1 min', '1 h 0 min', '1 h 30 min']);
+  expect(formatArrival(600, new Date(2024, 5, 1, 23, 57, 59).getTime())).toBe('0:07');
 });
