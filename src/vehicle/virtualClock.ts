@@ -84,6 +84,11 @@ export class SimulatedTime implements Clock {
     this.timeUs = endUs;
   }
 
+  /** Lets time pass while nothing can run, as in a page that sleeps. */
+  skip(ms: number): void {
+    this.timeUs += ms * 1000;
+  }
+
   /** Lets time pass until the condition holds; fails when it never does within the limit. */
   async until(holds: () => boolean, limitMs: number, what = 'the condition'): Promise<void> {
     const endUs = this.timeUs + limitMs * 1000;

@@ -25,6 +25,7 @@ function carOn(drawn: DrawnGraph, dot: ReturnType<EmulatedDriveDeps['position']>
   const notes: string[] = [];
   const routes = fakeSource<ReturnType<EmulatedDriveDeps['routes']['getSnapshot']>>(null);
   let truth: (() => LatLon | null) | null = null;
+  let placed: LatLon | undefined;
   let areWheelsRead = false;
   const graph = graphOf(drawn);
   const drive = new EmulatedDrive({
@@ -32,8 +33,9 @@ function carOn(drawn: DrawnGraph, dot: ReturnType<EmulatedDriveDeps['position']>
     position: () => dot,
     turnsFromWheels: () => areWheelsRead,
     roads: new RoadReader({ open: () => ({ key: 'town', graph, close() {} }), activeKey: () => 'town' }),
-    ignoreGps(asked) {
+    ignoreGps(asked, place) {
       truth = asked;
+      placed = place;
     },
     note: text => notes.push(text.replace('emulated drive: ', '')),
   });
@@ -54,6 +56,7 @@ function carOn(drawn: DrawnGraph, dot: ReturnType<EmulatedDriveDeps['position']>
     pass,
     told: () => notes.splice(0),
     truth: () => truth?.() ?? null,
+    placed: () => placed,
   };
 }
 
@@ -98,6 +101,11 @@ it('follows the road where there is no route, and goes on along it when the rout
   const before = car.truth()!;
   car.drive.at(30_000, 60);
   expect(haversineM(before, car.truth()!)).toBeLessThan(5 * 14);
+  // The dot went on without it, and is back once the app has worked through the pause.
+  car.drive.at(31_000, 60);
+  expect(car.placed()).toBe(before);
+  car.drive.at(32_000, 60);
+  expect(car.placed()).toBe(car.truth());
   car.routes.set(route(A, B, E));
   car.routes.set(null);
   expect(car.told()).toEqual([

@@ -6,6 +6,7 @@ import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RoutePlan } from '../../services/routing/routePlan';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import type { Source } from '../../services/source';
+import { LONGEST_PAUSE_S } from '../emulator/busMonitor';
 import type { RoadDrive } from '../emulator/drivingEmulator';
 import type { CarMotion } from '../emulator/mazdaFrames';
 import { type RoadLine, roadLine, roadUnder, spotOnLine } from './roadAhead';
@@ -15,8 +16,8 @@ import { type DrivePoint, RouteDrive } from './routeDrive';
 const ROAD_AHEAD_M = 3000;
 /** … and what is left of it when the next is laid. */
 const ROAD_LEFT_M = 600;
-/** After a pause of the app the car has not driven on all the while. */
-const LONGEST_STEP_S = 5;
+/** The navigator carries the dot on through a pause of the app, and has done so after this time. */
+const DOT_CAUGHT_UP_MS = 2000;
 
 type PlaceOnRoad = Pick<ShownPosition, 'lat' | 'lon' | 'headingRad'>;
 
@@ -49,6 +50,8 @@ export class EmulatedDrive implements RoadDrive {
   private plan: RoutePlan | null = null;
   private road: LaidRoad | null = null;
   private lastStepMs = 0;
+  /** When the dot goes back to the car. */
+  private reunionMs = Number.POSITIVE_INFINITY;
   private endNoted = false;
   private unsubscribe: Unsubscribe | null = null;
 
@@ -78,20 +81,23 @@ export class EmulatedDrive implements RoadDrive {
     } else return false;
     this.lastStepMs = nowMs;
     this.unsubscribe = this.deps.routes.subscribe(() => this.onRoute());
-    this.deps.ignoreGps(() => this.here, this.here!);
+    this.withholdGps();
     return true;
   }
 
   /** Several ask for the car's motion: each moves it on by the time since the last. */
   at(nowMs: number, cruiseKph: number): CarMotion {
     if (!this.drive) return { speedKph: 0, yawRad: 0 };
-    const dtS = Math.min(Math.max((nowMs - this.lastStepMs) / 1000, 0), LONGEST_STEP_S);
+    const passedS = Math.max((nowMs - this.lastStepMs) / 1000, 0);
+    const dtS = Math.min(passedS, LONGEST_PAUSE_S);
+    if (passedS > dtS) this.reunionMs = nowMs + DOT_CAUGHT_UP_MS;
     this.lastStepMs = nowMs;
     this.drive.cruiseMps = cruiseKph / 3.6;
     if (dtS > 0) {
       this.here = this.drive.step(dtS);
       this.layRoadOn();
     }
+    if (nowMs >= this.reunionMs) this.withholdGps();
     if (this.here?.arrived && !this.endNoted) {
       this.endNoted = true;
       this.note(`at the ${this.plan ? 'route' : 'road'}'s end, standing`);
@@ -108,6 +114,12 @@ export class EmulatedDrive implements RoadDrive {
     this.road = null;
     deps.roads.close();
     if (begun) deps.ignoreGps(null);
+  }
+
+  /** Puts the dot where the car is, to find its way from there. */
+  private withholdGps(): void {
+    this.reunionMs = Number.POSITIVE_INFINITY;
+    this.deps.ignoreGps(() => this.here, this.here!);
   }
 
   private onRoute(): void {

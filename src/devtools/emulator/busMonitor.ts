@@ -5,12 +5,16 @@ import { type AdapterSettings, passes } from './settings';
 /** The current bytes of a message, or null to send the message's own. */
 export type BroadcastSource = (id: number) => number[] | null;
 
+/** After a longer pause of the app the car has not driven on all the while, nor sent anything. */
+export const LONGEST_PAUSE_S = 5;
+
 /** What the emulated car sends on its CAN bus, and what the adapter's monitor prints of it. */
 export class BusMonitor {
   source: BroadcastSource | null = null;
 
   private readonly messages: BroadcastMessage[];
   private startUs = 0;
+  private askedUs = 0;
   /** Per message, the periods accounted for since the start. */
   private sent: number[] = [];
 
@@ -24,11 +28,14 @@ export class BusMonitor {
 
   start(nowUs: number): void {
     this.startUs = nowUs;
+    this.askedUs = nowUs;
     this.sent = this.messages.map(() => 0);
   }
 
-  /** The lines that came due; a late call catches up with every missed period. */
+  /** The lines that came due; a late call catches up with the missed periods. */
   dueLines(nowUs: number): string[] {
+    this.startUs += Math.max(0, nowUs - this.askedUs - LONGEST_PAUSE_S * 1e6);
+    this.askedUs = nowUs;
     const lines: string[] = [];
     this.messages.forEach((message, i) => {
       const due = Math.floor((nowUs - this.startUs) / (message.periodMs * 1000));

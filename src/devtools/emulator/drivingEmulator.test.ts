@@ -79,22 +79,34 @@ test('sends the wheel speeds of its motion', () => {
   expect(mazdaFrame(0x7e8, standing)).toBeNull();
 });
 
-test('broadcasts on STN adapters only', async () => {
-  for (const [id, expected] of [
-    ['emulator:stn', 125],
-    ['emulator:genuine', 0],
-    ['emulator:other', 0],
-  ] as const) {
-    const { time, emulator } = create(id);
-    await time.run(100);
-    void emulator.exchange('ATH1', 100);
-    await time.run(100);
-    const collector = new CanMonitorCollector(3);
-    emulator.onUnsolicited((text, rxUs) => collector.push(text, rxUs));
-    await emulator.writeRaw('STM');
-    await time.run(1000);
-    expect(collector.frameCount).toBe(expected);
-  }
+/** The frames that the car sends on from now. */
+async function listenTo(id: string) {
+  const { time, emulator } = create(id);
+  await time.run(100);
+  void emulator.exchange('ATH1', 100);
+  await time.run(100);
+  const heard = new CanMonitorCollector(3);
+  emulator.onUnsolicited((text, rxUs) => heard.push(text, rxUs));
+  await emulator.writeRaw('STM');
+  return { time, heard };
+}
+
+test.each([
+  ['emulator:stn', 125],
+  ['emulator:genuine', 0],
+  ['emulator:other', 0],
+])('%s broadcasts %i frames a second', async (id, expected) => {
+  const { time, heard } = await listenTo(id);
+  await time.run(1000);
+  expect(heard.frameCount).toBe(expected);
+});
+
+test('a pause of the app is no more than five seconds to the car', async () => {
+  const { time, heard } = await listenTo('emulator:stn');
+  await time.run(1000);
+  time.skip(30_000);
+  await time.run(1000);
+  expect(heard.frameCount).toBe(7 * 125);
 });
 
 test('a drive on the road takes over while the car stands, and is asked again until it can', async () => {
