@@ -60,6 +60,27 @@ it('finds every finished write after the browser was killed', async () => {
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
+it('asks the browser at each start to keep the data, until it does', async () => {
+  const page = await browser.open(server.url, {
+    before: page =>
+      page.addInitScript(() => {
+        const asked = () => Number(sessionStorage.asked ?? 0);
+        StorageManager.prototype.persisted = async () => asked() === 2;
+        StorageManager.prototype.persist = async () => {
+          sessionStorage.asked = asked() + 1;
+          return asked() === 2;
+        };
+      }),
+  });
+  const asked: string[] = [];
+  for (let start = 0; start < 3; start++) {
+    await started(page);
+    asked.push(await page.evaluate(() => sessionStorage.asked));
+    await page.reload();
+  }
+  expect(asked).toEqual(['1', '2', '2']);
+});
+
 it('lets an open file outlive its replacement and its folder', async () => {
   const page = await openApp();
   const read = await page.evaluate(() => {

@@ -4,6 +4,7 @@ import { openKeyValue } from './keyValue';
 import { loadLibraries } from './libraries';
 import { type Problem, showProblem, showStartProblem, watchForBlankPage } from './problem';
 import { openStore } from './store/client';
+import { keepForGoodUnseen } from './store/lasting';
 import { registerServiceWorker } from './updates';
 
 /** Marks, in the tab's own storage, why the page was loaded again. The page's own script reads the first, too. */
@@ -27,6 +28,7 @@ export async function start(meanwhile = () => {}): Promise<void> {
     meanwhile();
     await opened;
     openKeyValue();
+    void keepForGoodUnseen();
     watchForBlankPage();
   } catch (error) {
     console.error(error);
