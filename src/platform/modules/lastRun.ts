@@ -13,11 +13,16 @@ export function readLastRun(): PreviousRun | null {
   }
 }
 
+let isNoted = true;
+
+/** Called every few seconds. */
 export function writeLastRun(run: PreviousRun): void {
   try {
     files.writeText(uri, JSON.stringify(run));
+    isNoted = true;
   } catch (error) {
     // The disk is full, or a newer page has the files.
-    console.warn('this run is not noted', error);
+    if (isNoted) console.warn('this run is not noted', error);
+    isNoted = false;
   }
 }
