@@ -1,16 +1,12 @@
-import { haversineM } from '../nav/geo/geodesy';
 import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { EngineState } from '../vehicle/obd/samples';
-import type { GnssRecord } from '../vehicle/sensors/records';
 import type { LinkHistory } from './linkLog';
 import type { Preroll } from './preroll';
-import { isSatelliteRecord } from './satelliteFix';
 import type { EndReason, StartReason } from './tripDetector';
+import { TripWay } from './tripWay';
 import { END_REASON_CODES, ENGINE_STATE_CODES, LINK_STATE_CODES, TRIP_EVENTS } from './ulog/codes';
 import type { LinkStatsRow } from './ulog/records';
 import { type TripLogSink, TripLogWriter } from './ulog/writer';
-
-const FASTEST_CAR_MPS = 70;
 
 /** What is told of the trip being recorded. */
 export interface CurrentTrip {
@@ -19,7 +15,6 @@ export interface CurrentTrip {
   startedUs: number;
   startReason: StartReason;
   bytes: number;
-  /** Between satellite fixes. */
   distanceM: number;
   durationS: number;
 }
@@ -39,9 +34,8 @@ export interface TripStart extends Pick<CurrentTrip, 'id' | 'fileName' | 'starte
 /** The trip being recorded: its file, and what becomes known of it on the way. */
 export class OpenTrip {
   readonly writer: TripLogWriter;
+  readonly way = new TripWay();
   private trip: CurrentTrip;
-  /** Since the trip began: the way to its first fix was driven before. */
-  private lastFix: GnssRecord | null = null;
   /** VIN and its source, as the file last told them. */
   private loggedVin: string;
 
@@ -61,16 +55,6 @@ export class OpenTrip {
   /** The same object until the next tick. */
   get current(): CurrentTrip {
     return this.trip;
-  }
-
-  addFix(fix: GnssRecord): void {
-    const { lastFix, trip } = this;
-    this.lastFix = fix;
-    if (!lastFix || !isSatelliteRecord(lastFix) || !isSatelliteRecord(fix)) return;
-    const stepM = haversineM(placeOf(lastFix), placeOf(fix));
-    // A spoofed receiver is somewhere else from one second to the next.
-    if (stepM > FASTEST_CAR_MPS * ((fix.timestampUs - lastFix.timestampUs) / 1e6)) return;
-    this.trip = { ...trip, distanceM: trip.distanceM + stepM };
   }
 
   /** Some cars tell their VIN only after a while. */
@@ -98,8 +82,9 @@ export class OpenTrip {
   }
 
   private tell(tUs: number): void {
-    const { trip, writer } = this;
-    this.trip = { ...trip, bytes: writer.bytesWritten, durationS: (tUs - trip.startedUs) / 1e6 };
+    const { trip, writer, way } = this;
+    const durationS = (tUs - trip.startedUs) / 1e6;
+    this.trip = { ...trip, bytes: writer.bytesWritten, distanceM: way.distanceM, durationS };
   }
 }
 
@@ -146,8 +131,4 @@ function linkStatsRow({ stats, link, adapter }: LinkSnapshot, nowUs: number): Li
 
 function vinOf({ vehicle }: LinkSnapshot): string {
   return `${vehicle?.vin ?? ''} ${vehicle?.vinSource ?? ''}`;
-}
-
-function placeOf({ latDeg, lonDeg }: GnssRecord) {
-  return { lat: latDeg, lon: lonDeg };
 }

@@ -23,6 +23,8 @@ export interface TripFiles {
   list(): ListedFile[];
   /** A missing file is no error. */
   remove(name: string): void;
+  /** The file's content, without holding up the app. */
+  blocks(name: string): AsyncIterable<Uint8Array>;
   /** Whether the file exists or not. */
   uri(name: string): Uri;
   /** Packs files into one ZIP, without holding up the app, and gives its address. There is one archive at a time. */
@@ -81,6 +83,7 @@ export function createTripFiles(files: Files = platformFiles): TripFiles {
     uri,
     list,
     freeBytes: files.freeBytes,
+    blocks: name => fileBlocks(() => files.openRead(uri(name))),
 
     create(name) {
       files.makeFolder(FOLDER);

@@ -75,6 +75,10 @@ export class TripIndex {
     this.edit(known => known.map(trip => (trip.id === id ? { ...trip, ...end, complete: true } : trip)));
   }
 
+  measured(id: string, distanceM: number): void {
+    this.edit(known => known.map(trip => (trip.id === id ? { ...trip, distanceM } : trip)));
+  }
+
   remove(ids: readonly string[]): void {
     this.edit(known => known.filter(({ id }) => !ids.includes(id)));
   }

@@ -184,6 +184,35 @@ test('a drive ends with its summary, and only its own way counts', async () => {
   ]);
 });
 
+test.each([
+  ['satellites', 0, 1101],
+  ['satellites at its end only', 90, 100],
+  ['no satellites', 100, 990],
+])('a trip with %s is as long after the app was killed as it was before', async (_, seenFromS, lengthM) => {
+  const rig = createRecorderRig();
+  rig.setLink({ link: 'polling' });
+  rig.setEngine('engine-off');
+  // The way before the trip stands in the file, too.
+  rig.pass(10, second => rig.sensors.gnss.emit(fixAt(rig.now(), 49.999 + second * 0.0001)));
+  rig.setEngine('engine-running');
+  rig.pass(100, second => {
+    const fix = fixAt(rig.now(), 50 + second * 0.0001);
+    rig.sensors.gnss.emit(second < seenFromS ? { ...fix, speedMps: Number.NaN } : fix);
+    rig.drive(36);
+    const poll = { pollPid: 0x0d, pollBytes: [36], pollValue: 10 };
+    rig.link.exchange.emit(exchange('010D', rig.now(), poll));
+    // The file is read in blocks, which end somewhere in a record.
+    rig.recorder.note('x'.repeat(3500));
+  });
+  const { distanceM } = rig.recorder.getSnapshot().current!;
+  expect(distanceM).toBeCloseTo(lengthM, 0);
+
+  disk.restart();
+  const { recorder } = createRecorderRig();
+  recorder.refresh();
+  await vi.waitFor(() => expect(recorder.getSnapshot().trips[0].distanceM).toBeCloseTo(distanceM, 0));
+});
+
 test('a recording by hand goes on after a restart although the clock was set back a day', () => {
   const dayMs = 24 * 3600_000;
   const startMs = Date.UTC(2025, 2, 14);

@@ -23,6 +23,7 @@ import { type EndReason, type StartReason, TripDetector, type TripState } from '
 import { fileStamp, roomLeft, type TripFiles, tripFileName, tripId } from './tripFiles';
 import { TripIndex, type TripSummary } from './tripIndex';
 import { detectorConfig, loadTripSettings, SETTINGS_KEY, type TripSettings } from './tripSettings';
+import { distanceInFile } from './tripWay';
 import { ENGINE_STATE_CODES, LOG_TAGS, TRIP_EVENTS } from './ulog/codes';
 
 export interface RecorderDeps {
@@ -88,6 +89,8 @@ export class TripRecorder {
   /** A drive goes on without a file, which could not be begun. */
   private unopened: { reason: StartReason; triedUs: number } | null = null;
   private archiving: Promise<Uri> | null = null;
+  private measuring: Promise<void> | null = null;
+  private readonly measured = new Set<string>();
   private unsubscribers: (() => void)[] = [];
   private isLinkUp = false;
   private engine: EngineState = 'unknown';
@@ -124,7 +127,7 @@ export class TripRecorder {
       freeBytes: Number.POSITIVE_INFINITY,
       lastError: null,
     };
-    this.refresh();
+    this.readFolder();
   }
 
   getSnapshot = (): RecorderSnapshot => this.snapshot;
@@ -138,7 +141,10 @@ export class TripRecorder {
     this.unsubscribers = [
       link.subscribe(() => this.onLinkSnapshot()),
       link.onEngineState((state, tUs) => this.onEngine(state, tUs)),
-      link.onSpeed(({ raw, tUs }) => this.detector.onSpeed(raw, tUs)),
+      link.onSpeed(({ raw, tUs, speedMps }) => {
+        this.detector.onSpeed(raw, tUs);
+        this.open?.way.addSpeed(tUs, speedMps);
+      }),
       ...recordLink(link, {
         record: (tUs, write) => this.record(tUs, write),
         keep: line => !this.open && this.linkHistory.add(line),
@@ -248,8 +254,10 @@ export class TripRecorder {
   }
 
   refresh(): void {
-    this.index.reconcile();
-    this.publish({ freeBytes: roomLeft(this.deps.files) });
+    this.readFolder();
+    this.measuring ??= this.measureCutOff().finally(() => {
+      this.measuring = null;
+    });
   }
 
   /** Packs all trips but the one being recorded into one ZIP; null when there are none. */
@@ -304,7 +312,7 @@ export class TripRecorder {
   }
 
   private onFix(fix: GnssRecord): void {
-    this.open?.addFix(fix);
+    this.open?.way.addFix(fix);
     this.record(fix.timestampUs, writer => writer.gnss(fix));
   }
 
@@ -422,6 +430,26 @@ export class TripRecorder {
     const isRecording = state === 'recording';
     this.deps.sensors.want(isRecording || state === 'lingering' || wantsPreroll, isRecording || wantsPreroll);
     this.showState();
+  }
+
+  private readFolder(): void {
+    this.index.reconcile();
+    this.publish({ freeBytes: roomLeft(this.deps.files) });
+  }
+
+  /** The app ended before it could tell how far these trips went. */
+  private async measureCutOff(): Promise<void> {
+    const { files } = this.deps;
+    for (const { id, fileName, complete, distanceM } of this.index.trips) {
+      if (complete || distanceM > 0 || id === this.open?.current.id || this.measured.has(id)) continue;
+      this.measured.add(id);
+      try {
+        this.index.measured(id, await distanceInFile(files.blocks(fileName)));
+        this.publish();
+      } catch (error) {
+        console.warn(`the way of ${fileName} is not known`, error);
+      }
+    }
   }
 
   private deleteTrips(isDoomed: (trip: TripSummary) => boolean): void {
