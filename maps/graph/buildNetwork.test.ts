@@ -176,6 +176,7 @@ describe('the tags of a road', () => {
     [{ junction: 'roundabout' }, { oneway: Oneway.forward, flags: EdgeFlag.roundabout }],
     [{ access: 'private', motor_vehicle: 'yes' }, { flags: 0 }],
     [{ access: 'private', bridge: 'viaduct', tunnel: 'no' }, { flags: EdgeFlag.private | EdgeFlag.bridge }],
+    [{ access: 'destination' }, { flags: EdgeFlag.noThrough }],
     [{ highway: 'service', service: 'parking_aisle' }, { flags: EdgeFlag.minorService }],
     [{ surface: 'gravel' }, { flags: EdgeFlag.unpaved }],
     [{ maxspeed: '60' }, { maxspeedKph: 60 }],

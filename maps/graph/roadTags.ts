@@ -30,6 +30,7 @@ export function roadTags(tags: Tags): RoadTags | null {
     (isSet(tags.tunnel) ? EdgeFlag.tunnel : 0) |
     (isSet(tags.bridge) ? EdgeFlag.bridge : 0) |
     (PRIVATE.has(access) ? EdgeFlag.private : 0) |
+    (access === 'destination' ? EdgeFlag.noThrough : 0) |
     (MINOR_SERVICE.has(tags.service ?? '') ? EdgeFlag.minorService : 0) |
     (isUnpaved(tags) ? EdgeFlag.unpaved : 0);
   const oneway = onewayOf(tags.oneway, isRoundabout || highway === 'motorway');

@@ -75,6 +75,8 @@ export const EdgeFlag = {
   attributes: 512,
   city: 1024,
   bigCity: 2048,
+  /** Open only to those who start or end their trip on it. */
+  noThrough: 4096,
 } as const;
 
 export const NodeFlag = {

@@ -1,5 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
-import { NodeFlag } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag } from '../../../nav/mapmatch/graph/format';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import type { PlanLeg, RoutePlan } from '../routePlan';
 import type { AvoidFactors } from './avoidFactors';
@@ -32,7 +32,7 @@ export function buildPlan(legs: PlanLeg[], way: FoundWay): RoutePlan {
     const metres = legLengthM(edge, leg);
     lengthM += metres;
     if (i > 0 && i < legs.length - 1) durationS -= entrySeconds(edge, costs);
-    if (i > 0 && turnsAtCutEnd(graph, legs[i - 1], leg)) durationS -= costs.lastResortS;
+    if (i > 0 && isLastResort(graph, legs[i - 1], leg)) durationS -= costs.lastResortS;
     if (avoid) durationS -= (avoid.factor(leg.edge) - 1) * edgeSeconds(edge, metres, costs);
     for (const point of legCoordinates(edge, leg)) {
       const last = coordinates.at(-1);
@@ -47,6 +47,11 @@ export function buildPlan(legs: PlanLeg[], way: FoundWay): RoutePlan {
     offRoadM: { start: start.near.distanceM, end: end.near.distanceM },
     ...(isAgainstHeading(from, start.near, dir) && { startTurnaround: true }),
   };
+}
+
+function isLastResort(graph: RouteGraph, leg: PlanLeg, next: PlanLeg): boolean {
+  const [left, entered] = [leg, next].map(({ edge }) => graph.edge(edge).flags & EdgeFlag.noThrough);
+  return left > entered || turnsAtCutEnd(graph, leg, next);
 }
 
 /** Whether the route turns round where a road leaves the map. */

@@ -160,6 +160,30 @@ describe('a route', () => {
     expect(way('boundary', { EF: 'oneway' })).toEqual(['BDB', seconds]);
   });
 
+  it('uses a road for residents only to start or end there, or when there is no other', () => {
+    const way = (route: string, roads: Record<string, string>) => {
+      const town = drawnRoads('A---B---C---D\n    |   |\n    |   |\n    E---F', { roads });
+      const [from, to] = route.split(' ');
+      const plan = town.plan(from, to);
+      return [town.passed(plan), Math.round(plan.durationS)];
+    };
+    const [direct, seconds] = way('AB CD', {});
+    expect(direct).toBe('BC');
+    expect(way('AB CD', { BC: 'noThrough' })[0]).toBe('BEFC');
+    expect(way('AB CD', { BC: 'noThrough', FE: 'oneway' })).toEqual(['BC', seconds]);
+    for (const route of ['BC CD', 'AB BC', 'BC FC']) {
+      expect(way(route, { BC: 'noThrough' }), route).toEqual(way(route, {}));
+    }
+  });
+
+  it('begins on the road for residents where the car stands, though another runs close by', () => {
+    const drawn = drawnRoads('A-------C------E\n|       |\nB-------D', {
+      metres: 9,
+      roads: { AC: 'noThrough' },
+    });
+    expect(drawn.plan('AC', 'E').legs[0].edge).toBe(drawn.edge('AC'));
+  });
+
   it.each([
     ['a public road up to 50 m farther than a private one', 20, 'BD'],
     ['the private one when the other is farther', 30, 'AC'],

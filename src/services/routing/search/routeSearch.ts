@@ -18,6 +18,7 @@ export type { RouteStart } from './snapping';
 
 // Taken once, since bundlers read an import through a getter.
 const { edgeSeconds, entrySeconds, onPriorityRoad, passSeconds } = routeCosts;
+const { noThrough } = EdgeFlag;
 const { boundary } = NodeFlag;
 
 export const DEFAULT_MAX_STATES = 2_000_000;
@@ -175,7 +176,7 @@ export class RouteSearch {
     this.spent += PREPARING_STATES;
     this.ends = destinationEnds(graph, frame, to);
     if (this.ends.length === 0) return this.failed('no-road-at-destination');
-    this.starts = startEnds(graph, frame, from);
+    this.starts = startEnds(graph, frame, from, costs);
     if (this.starts.length === 0) return this.failed('no-road-at-start');
 
     this.endOf = new KeyIndex(this.ends.length);
@@ -262,7 +263,7 @@ export class RouteSearch {
   private expand(row: number): void {
     const { states, costs } = this;
     const edge = Math.floor(states.keys[row] / 2);
-    let g = states.g[row];
+    const g = states.g[row];
     const junction = this.ahead(edge, states.keys[row] === 2 * edge ? 1 : -1);
     const { ways } = junction;
     if (this.classes.length < ways.length) this.classes = new Uint8Array(2 * ways.length);
@@ -270,20 +271,25 @@ export class RouteSearch {
 
     let limit = this.leastClassAt(junction.lat, junction.lon);
     let ownClass = 0;
+    let ownFlags = 0;
     let isDeadEnd = true;
     let isBelowLimit = true;
     for (let i = 0; i < ways.length; i++) {
       const way = ways[i];
       classes[i] = way.cls;
-      if (way.uTurn) ownClass = way.cls;
-      else if (!way.againstOneway && !way.restricted) {
+      if (way.uTurn) {
+        ownClass = way.cls;
+        ownFlags = way.flags;
+      } else if (!way.againstOneway && !way.restricted) {
         isDeadEnd = false;
         if (way.cls <= limit) isBelowLimit = false;
       }
     }
     if (isBelowLimit) limit = Number.POSITIVE_INFINITY;
     // Where the map is cut off the road goes on: nobody turns round there without need.
-    if (isDeadEnd && junction.flags & boundary) g += costs.lastResortS;
+    const turnS = isDeadEnd && junction.flags & boundary ? costs.lastResortS : 0;
+    // Whoever comes out of such a road went through it, unless the trip began there: see `startEnds`.
+    const throughS = ownFlags & noThrough ? costs.lastResortS : 0;
 
     for (let i = 0; i < ways.length; i++) {
       const way = ways[i];
@@ -292,7 +298,8 @@ export class RouteSearch {
 
       const isStraight = Math.abs(way.turnRad) < costs.straightRad;
       const priority = isStraight && onPriorityRoad(ownClass, i, ways, classes);
-      const passed = g + passSeconds(junction, way, costs, priority);
+      const deterredS = way.flags & noThrough ? turnS : turnS + throughS;
+      const passed = g + deterredS + passSeconds(junction, way, costs, priority);
       const end = this.endOf.get(way.edge);
       if (end >= 0) this.offerLastStretch(row, passed, way.dir, this.ends[end]);
 

@@ -68,7 +68,12 @@ function isPublic({ flags }: RouteEdge): boolean {
 }
 
 /** The roads where a route from `from` may begin, the likely ones first; none when there are no roads near. */
-export function startEnds(graph: RouteGraph, frame: LocalFrame, from: RouteStart): RoadEnd[] {
+export function startEnds(
+  graph: RouteGraph,
+  frame: LocalFrame,
+  from: RouteStart,
+  costs: RouteCosts,
+): RoadEnd[] {
   const roads = roadsNear(graph, frame, from);
   if (roads.length === 0) return [];
   const [nearest] = roads;
@@ -79,12 +84,24 @@ export function startEnds(graph: RouteGraph, frame: LocalFrame, from: RouteStart
   // A road that only meets the nearest one where the car stands is no other road to be on.
   const isLikely = (road: NearRoad) =>
     road === nearest || (road.distanceM <= radiusM && !meets(road, nearest.edge));
+  const likely = roads.filter(isLikely);
+  // The search counts it as driving through when a trip leaves such a road. A car that stands on one may do so: when
+  // the others pay the same at once, none of them is preferred.
+  const elsewhereS = likely.some(isNoThrough) ? costs.lastResortS : 0;
+  const offer = (near: NearRoad, extraS: number) => ({
+    near,
+    extraS: isNoThrough(near) ? extraS : extraS + elsewhereS,
+  });
   return [
-    ...roads.filter(isLikely).map(near => ({ near, extraS: 0 })),
+    ...likely.map(near => offer(near, 0)),
     ...roads
       .filter(road => !isLikely(road))
-      .map(near => ({ near, extraS: UNLIKELY_START_FACTOR * (UNLIKELY_S + near.distanceM / WALK_MPS) })),
+      .map(near => offer(near, UNLIKELY_START_FACTOR * (UNLIKELY_S + near.distanceM / WALK_MPS))),
   ];
+}
+
+function isNoThrough({ edge }: NearRoad): boolean {
+  return (edge.flags & EdgeFlag.noThrough) !== 0;
 }
 
 /** Whether the point lies at the end of its edge, on a node of the other edge. */
