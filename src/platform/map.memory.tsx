@@ -84,10 +84,11 @@ class FakeMap {
 
   /** A tap at a place, the middle if none is named, with the features of each source that lie under it. */
   press(at: Partial<MapPress> = {}, under: Record<string, Feature[]> = {}): void {
+    const press = this.pressAt(at);
     const taken = [...this.sources.values()]
       .reverse()
-      .some(({ id, onPress }) => under[id] && onPress?.(under[id]));
-    if (!taken) this.view.onPress?.(this.pressAt(at));
+      .some(({ id, onPress }) => under[id] && onPress?.(under[id], press));
+    if (!taken) this.view.onPress?.(press);
   }
 
   longPress(at: Partial<MapPress> = {}): void {

@@ -22,6 +22,7 @@ import type {
   Feature,
   FeatureCollection,
   MapCameraHandle,
+  MapPress,
   MapViewHandle,
   Tracking,
 } from './map/types';
@@ -209,7 +210,7 @@ export interface MapSourceProps {
   data: FeatureCollection;
   children?: ReactNode;
   /** True: the press was for these features and doesn't reach the map. */
-  onPress?(features: Feature[]): boolean;
+  onPress?(features: Feature[], press: MapPress): boolean;
 }
 
 export function MapSource({ id, data, children, onPress }: MapSourceProps) {
@@ -226,7 +227,7 @@ export function MapSource({ id, data, children, onPress }: MapSourceProps) {
     if (!isPressable) return;
     const pressable = {
       layers: () => [...source.layers],
-      onPress: (features: Feature[]) => press.current?.(features) ?? false,
+      onPress: (features: Feature[], at: MapPress) => press.current?.(features, at) ?? false,
     };
     pressables.add(pressable);
     return () => {

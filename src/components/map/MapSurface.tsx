@@ -182,7 +182,7 @@ function DrivenMap({
       mapControl.zoom(factor, focus, animated);
     },
     async tap(x, y) {
-      const index = await alternativeAt(map.current, x, y);
+      const index = await alternativeAt(map.current, x, y, runtime.routes.getSnapshot());
       if (index !== null) choose(index);
     },
   }));

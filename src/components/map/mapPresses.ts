@@ -1,9 +1,11 @@
 import { STREET_PICK_LAYER } from '../../config/mapLabels';
 import { BUILDING_ZOOM, FINGER_PT, nearestStreet, type StreetPick } from '../../config/mapPick';
 import type { MapPress, MapViewHandle } from '../../platform/map';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { ALTERNATIVE_PICK_LAYERS } from './layers/RouteLayers';
+import { pressedAlternative } from './layers/routeLine';
 
-type PressedMap = Pick<MapViewHandle, 'renderedFeatures'>;
+type PressedMap = Pick<MapViewHandle, 'renderedFeatures' | 'toMap'>;
 
 /** What lies under a finger that rests on the map. */
 export interface MapPick {
@@ -30,12 +32,20 @@ export async function pickAt(map: PressedMap | null, press: MapPress, zoom: numb
   }
 }
 
-/** The place in the list of the alternative route under a finger. */
-export async function alternativeAt(map: PressedMap | null, x: number, y: number): Promise<number | null> {
+/** The place in the list of the alternative route that a tap is for. */
+export async function alternativeAt(
+  map: PressedMap | null,
+  x: number,
+  y: number,
+  route: RouteSnapshot | null,
+): Promise<number | null> {
+  if (!map) return null;
   try {
-    const [feature] = (await map?.renderedFeatures(fingerAt(x, y), ALTERNATIVE_PICK_LAYERS)) ?? [];
-    const index = feature?.properties?.index;
-    return typeof index === 'number' ? index : null;
+    const [press, features] = await Promise.all([
+      map.toMap(x, y),
+      map.renderedFeatures(fingerAt(x, y), ALTERNATIVE_PICK_LAYERS),
+    ]);
+    return pressedAlternative(features, press, route);
   } catch {
     return null;
   }

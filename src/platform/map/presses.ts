@@ -15,7 +15,7 @@ export interface PressListeners {
 /** A source whose features take presses. */
 export interface Pressable {
   layers(): string[];
-  onPress(features: Feature[]): boolean;
+  onPress(features: Feature[], press: MapPress): boolean;
 }
 
 /** Tells presses from long presses, and offers each press to the features under it before the map. */
@@ -66,11 +66,12 @@ export function listenForPresses(
 
   map.on('click', event => {
     if (wasLong) return;
+    const press = pressAt(event.originalEvent);
     const taken = [...pressables].reverse().some(pressable => {
       const features = featuresUnder(map, event, pressable.layers());
-      return features.length > 0 && pressable.onPress(features);
+      return features.length > 0 && pressable.onPress(features, press);
     });
-    if (!taken) listeners().onPress?.(pressAt(event.originalEvent));
+    if (!taken) listeners().onPress?.(press);
   });
 }
 

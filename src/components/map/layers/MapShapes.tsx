@@ -1,7 +1,7 @@
 import type { FeatureCollection } from 'geojson';
 import { memo } from 'react';
 import type { StyleLayer } from '../../../config/mapStyle';
-import { type Feature, MapLayer, MapSource } from '../../../platform/map';
+import { MapLayer, MapSource, type MapSourceProps } from '../../../platform/map';
 
 /** How a layer of the app's own looks; where it draws from is told by what stands around it. */
 export type Look = Pick<StyleLayer, 'id' | 'type' | 'filter' | 'minzoom' | 'layout' | 'paint'>;
@@ -13,7 +13,7 @@ export interface MapShapesProps {
   looks: Look[];
   /** The style's layer directly under which all of them lie; without one they lie on top. */
   below?: string;
-  onPress?(features: Feature[]): boolean;
+  onPress?: MapSourceProps['onPress'];
 }
 
 /** Shapes on the map, drawn by one or more layers. The map looks at each position, and few of them change any shape. */

@@ -10,7 +10,7 @@ import {
 import { DESTINATION_DOT, ROUTE_LINE } from '../../../config/mapGlyphs';
 import { HOUSE_NUMBER_LAYER, ROAD_NUMBER_LAYER } from '../../../config/mapLabels';
 import { useT } from '../../../i18n/provider';
-import type { Feature } from '../../../platform/map';
+import type { Feature, MapPress } from '../../../platform/map';
 import type { RouteAlternative, RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import { formatAlternativeDelta } from '../../../services/voice/maneuverTexts';
 import type { Palette } from '../../../theme/palette';
@@ -22,6 +22,7 @@ import {
   lineStart,
   lineToNext,
   markedManeuver,
+  pressedAlternative,
   stopMarks,
 } from './routeLine';
 
@@ -81,10 +82,12 @@ export function RouteLayers({ route, palette, speedMps, onChoose }: RouteLayersP
     }));
   }, [alternatives, t]);
 
+  const shown = useRef(route);
+  shown.current = route;
   const choose = useCallback(
-    ([feature]: Feature[]) => {
-      const index = feature?.properties?.index;
-      if (typeof index !== 'number') return false;
+    (features: Feature[], press: MapPress) => {
+      const index = pressedAlternative(features, press, shown.current);
+      if (index === null) return false;
       onChoose(index);
       return true;
     },

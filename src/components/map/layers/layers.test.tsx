@@ -117,9 +117,11 @@ it('takes the alternative that the driver presses, and leaves other presses to t
   const { map } = drawOnMap(
     <RouteLayers route={ROUTE} palette={Colors.light} onChoose={index => chosen.push(index)} />,
   );
-  const { data, onPress } = map.sources.get('alternative-route-labels')!;
-  expect(data.features.map(({ properties }) => properties?.label)).toEqual(['+3 хв', '−3 хв']);
-  expect([onPress?.([data.features[1]]), onPress?.([])]).toEqual([true, false]);
+  const labels = map.sources.get('alternative-route-labels')!.data.features;
+  expect(labels.map(({ properties }) => properties?.label)).toEqual(['+3 хв', '−3 хв']);
+  map.press({}, { 'alternative-route-labels': [labels[1]] });
+  // The alternatives lie under the driver's own route all the way.
+  map.press(places[9], { 'alternative-routes': map.sources.get('alternative-routes')!.data.features });
   expect(chosen).toEqual([1]);
 });
 

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { LocalFrame } from '../../../nav/geo/frame';
+import type { Feature } from '../../../platform/map';
 import type { GuidanceStep, RouteSnapshot } from '../../../services/routing/routeSnapshot';
-import { farStart, lineStart, lineToNext, markedManeuver, stopMarks } from './routeLine';
+import { farStart, lineStart, lineToNext, markedManeuver, pressedAlternative, stopMarks } from './routeLine';
 
 const frame = new LocalFrame({ lat: 46.4, lon: 30.7 });
 /** A street to the east with a bend after 10 m. */
@@ -70,3 +71,35 @@ it('numbers the stops ahead, and keeps showing one that was missed', () => {
     ['', 'passed'],
   ]);
 });
+
+describe('a press where alternatives lie', () => {
+  const line = (...points: [number, number][]) => ({
+    coordinates: points.map(([e, n]) => frame.toCoordinate(e, n)),
+  });
+  // All go east; the first alternative leaves to the north after 100 m, the second after 300 m.
+  const route = {
+    plan: line([0, 0], [500, 0]),
+    alternatives: [
+      { plan: line([0, 0], [100, 0], [100, 200], [500, 200], [500, 0]) },
+      { plan: line([0, 0], [300, 0], [300, 100], [500, 100], [500, 0]) },
+    ],
+  } as unknown as RouteSnapshot;
+  const lines = [1, 0].map(index => feature(index, 'LineString'));
+  const label = feature(0, 'Point');
+
+  it.each([
+    ['on the common road', [50, 5], lines, null],
+    ['on the own route after the fork', [150, 8], lines, null],
+    ['on one that forks off', [105, 30], lines, 0],
+    ['between two of them', [310, 60], lines, 1],
+    ['nearer to the own route than to one', [200, 40], lines, null],
+    ['on a label that lies on the own route', [150, 0], [label], 0],
+    ['beside all of them', [50, 5], [], null],
+  ] as const)('%s', (_, [e, n], features, index) => {
+    expect(pressedAlternative(features, frame.toCoordinate(e, n), route)).toBe(index);
+  });
+});
+
+function feature(index: number, type: 'LineString' | 'Point'): Feature {
+  return { type: 'Feature', properties: { index }, geometry: { type, coordinates: [] } };
+}

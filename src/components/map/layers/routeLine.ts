@@ -1,6 +1,10 @@
+import { toPosition } from '../../../config/mapFeatures';
 import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
+import { distanceToLine } from '../../../nav/geo/lines';
+import type { Feature } from '../../../platform/map';
 import type { Maneuver } from '../../../services/routing/maneuver';
+import type { RoutePlan } from '../../../services/routing/routePlan';
 import type { GuidanceStep, RouteSnapshot } from '../../../services/routing/routeSnapshot';
 
 /** Where the line still to drive begins. */
@@ -61,6 +65,35 @@ const NEAR_POINTS = 500;
 /** Index of the point where the near piece of the line ends and the far one begins. */
 export function farStart(next: number): number {
   return (Math.floor(next / NEAR_POINTS) + 1) * NEAR_POINTS;
+}
+
+/** Where they share a road, two routes are no farther apart than this, in degrees of latitude. */
+const SAME_ROAD_DEG = 1e-6;
+
+/**
+ * The place in the list of the alternative that a press is for. Its label always takes it, its line only where the
+ * driver's own route, which hides it wherever both share a road, isn't as near.
+ */
+export function pressedAlternative(
+  features: readonly Feature[],
+  press: LatLon,
+  route: Pick<RouteSnapshot, 'plan' | 'alternatives'> | null,
+): number | null {
+  const indexOf = (feature: Feature | undefined): number | null => feature?.properties?.index ?? null;
+  const label = features.find(({ geometry }) => geometry.type === 'Point');
+  if (label) return indexOf(label);
+
+  const distanceTo = (way: { plan?: RoutePlan } | null | undefined) =>
+    distanceToLine(way?.plan?.coordinates.map(toPosition) ?? [], press);
+  let nearest = distanceTo(route) - SAME_ROAD_DEG;
+  let pressed: number | null = null;
+  for (const index of new Set(features.map(indexOf))) {
+    const distance = distanceTo(route?.alternatives?.[index ?? -1]);
+    if (distance >= nearest) continue;
+    nearest = distance;
+    pressed = index;
+  }
+  return pressed;
 }
 
 /** The maneuver that gets a dot on the route. The destination has one of its own. */
