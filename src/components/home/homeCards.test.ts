@@ -37,6 +37,7 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
   ['nothing without a reason', {}, '|'],
   ['waits for satellites before anybody was asked', { position: null, permission: null }, 'noFix'],
   ['needs the permission', { position: null, permission: { granted: false } }, 'permission'],
+  ['names a permission that was taken back', { permission: { granted: false } }, 'locationOff |'],
   ['lets a car be placed without any', { position: null, placing: 'position' }, 'placing |'],
 
   ['keeps what the status says until it is opened', { position: { ...REFUSED } }, '|'],

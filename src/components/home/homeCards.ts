@@ -52,6 +52,7 @@ export type TopCard =
   | 'region'
   | 'placing'
   | 'placeOffer'
+  | 'locationOff'
   | 'manualQuestion'
   | 'onTheWay'
   | 'poseQuestion'
@@ -83,6 +84,7 @@ export interface HomeCards {
 export function homeCards(state: HomeState): HomeCards {
   const { position, route, undo, isTouring, tourAsks } = state;
   const isPlacing = state.placing !== null;
+  const isGranted = state.permission?.granted ?? true;
   const { manual, poseQuestion, simulatedOutage } = position ?? {};
   const speedMps = possibleMps(position);
   const isDoubted = position !== null && position.trust !== 'TRUSTED';
@@ -104,6 +106,7 @@ export function homeCards(state: HomeState): HomeCards {
     region: !isPlacing,
     placing: isPlacing,
     placeOffer: offersPlacing,
+    locationOff: !isPlacing && position !== null && !isGranted,
     manualQuestion: !isPlacing && manual?.asking === true,
     onTheWay: !isPlacing && state.isOnTheWay,
     poseQuestion: !isPlacing && poseQuestion !== undefined,
@@ -126,7 +129,6 @@ export function homeCards(state: HomeState): HomeCards {
     lessonsInvite: invites && state.isTourOffered && isUntaught && !isDriving && !state.isRouteHeld,
   };
 
-  const isGranted = state.permission?.granted ?? true;
   return {
     ...{ expandable, expanded, offersPlacing },
     top: shown(top),

@@ -3,7 +3,7 @@ import { formatDistance } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { useScreens } from '../../platform/screens';
 import { useAudioOutput } from '../../providers/audioOutput';
-import { usePosition } from '../../providers/position';
+import { usePosition, usePositionPermission } from '../../providers/position';
 import { useRouteActions } from '../../providers/route';
 import { sameBy, useNews, useRuntime } from '../../providers/runtime';
 import { useSpeed, useSpeedAlerts } from '../../providers/speedAlerts';
@@ -17,7 +17,7 @@ import { usePalette } from '../../theme/palette';
 import { Appear } from '../guide/Appear';
 import { CameraCard } from '../hud/CameraCard';
 import { HudCard, HudChip } from '../hud/HudKit';
-import { NoFixCard, PermissionCard } from '../hud/MissingPosition';
+import { LocationChip, NoFixCard, PermissionCard } from '../hud/MissingPosition';
 import {
   ManualChip,
   ManualQuestionCard,
@@ -32,7 +32,7 @@ import { trustAlertText } from '../hud/trustTexts';
 import { TripUndoCard } from '../hud/UndoStrip';
 import { bannerContent } from '../map/bannerContent';
 import { RouteBanner } from '../map/RouteBanner';
-import { useNavStatus } from '../status/useNavStatus';
+import { useDriveStatus, useNavStatus } from '../status/useNavStatus';
 import type { HomeCards, TopCard } from './homeCards';
 import type { HomeControls } from './useHome';
 import { useShownRoute } from './useShownRoute';
@@ -73,6 +73,7 @@ const CARDS: Record<TopCard, ComponentType<CardProps>> = {
   region: RegionPrompt,
   placing: PlacingSteps,
   placeOffer: PlaceOffer,
+  locationOff: LocationChip,
   manualQuestion: ManualQuestion,
   onTheWay: OnTheWay,
   poseQuestion: PoseQuestion,
@@ -87,7 +88,7 @@ const MOVES_ITSELF: TopCard[] = ['sinceTrusted', 'region', 'undo'];
 function Status({ home, cards: { expandable, expanded } }: CardProps & { cards: HomeCards }) {
   return (
     <StatusRow
-      nav={useNavStatus(position => [position && Math.round(position.accuracyM)])}
+      nav={useDriveStatus(position => [position && Math.round(position.accuracyM)])}
       speed={useSpeed({ besideCamera: !home.placing.step })}
       expandable={expandable}
       expanded={expanded}
@@ -118,11 +119,13 @@ function Outage() {
 
 function TrustAlert({ home }: CardProps) {
   const words = useT();
-  const nav = useNavStatus(position => {
+  const { permission } = usePositionPermission();
+  const nav = useDriveStatus(position => {
     const ghost = refusedFix(position);
     return [position && ghost && ghostClaim(position, ghost, words)];
   });
-  const text = trustAlertText(nav, words.t);
+  const isOff = permission?.granted === false;
+  const text = isOff ? words.t('locationNeeded') : trustAlertText(nav, words.t);
   if (!text) return null;
   return (
     <TrustAlertCard

@@ -13,10 +13,30 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { HudChip } from './HudKit';
 
-/** Asks for the location, or leads to the settings when the system won't ask again. */
 export function PermissionCard() {
   const { bad } = usePalette();
+  const { label, ask, isAsking } = useLocationRequest();
+  return (
+    <CenterCard
+      icon={<Icon name="location_off" size={ICON} color={bad.c} />}
+      title="locationOff"
+      body="locationNeeded"
+      action={{ label, onPress: ask, disabled: isAsking }}
+    />
+  );
+}
+
+/** For a dot that has lost its satellites with the permission. */
+export function LocationChip() {
+  const { t } = useT();
+  const { label, ask } = useLocationRequest();
+  return <HudChip icon="location_off" label={t(label)} onPress={ask} primary />;
+}
+
+/** Asks for the location, or leads to the settings when the system won't ask again. */
+function useLocationRequest(): { label: TextKey; ask(): void; isAsking: boolean } {
   const { permission, requestPermission } = usePositionPermission();
   const [isAsking, setAsking] = useState(false);
   const isBlocked = permission?.status === 'denied' && !permission.canAskAgain;
@@ -31,14 +51,7 @@ export function PermissionCard() {
       setAsking(false);
     }
   };
-  return (
-    <CenterCard
-      icon={<Icon name="location_off" size={ICON} color={bad.c} />}
-      title="locationOff"
-      body="locationNeeded"
-      action={{ label: isBlocked ? 'openSettings' : 'enableLocation', onPress: ask, disabled: isAsking }}
-    />
-  );
+  return { label: isBlocked ? 'openSettings' : 'enableLocation', ask, isAsking };
 }
 
 /** While no position is known at all; `onPlace` leads to where the driver can tell it. */

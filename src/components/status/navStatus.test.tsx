@@ -7,7 +7,7 @@ import { type AppRuntime, provideRuntime } from '../../services/runtime/appRunti
 import { fakeSource } from '../../services/testing/fakeSource';
 import { Colors } from '../../theme/palette';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';
-import { navStatusFrom } from './navStatus';
+import { driveStatus, navStatusFrom, type Troubles } from './navStatus';
 import { BADGE_BUSY_MAX_MS, useLinkBadge } from './useNavStatus';
 
 afterEach(() => vi.useRealTimers());
@@ -34,6 +34,19 @@ test.each<[Partial<ShownPosition> | null, AdapterStatus, string]>([
   );
   const tone = (['ok', 'warn', 'bad', 'idle'] as const).find(name => palette[name] === color);
   expect([tone, icon, label, source].join(' ')).toBe(expected);
+});
+
+test('the status trusts no position more than the route does', () => {
+  const said = (trust: ShownPosition['trust'], troubles: Partial<Troubles>) => {
+    const position = { trust, source: 'fused' } as ShownPosition;
+    const nav = navStatusFrom(position, 'off', false, Colors.light, key => key);
+    const all = { isLocationOff: false, isUnsure: false, ...troubles };
+    return driveStatus(nav, all, Colors.light, key => key).sentence;
+  };
+  expect(said('TRUSTED', {})).toBe('sOk');
+  expect(said('TRUSTED', { isUnsure: true })).toBe('sUnsure');
+  expect(said('UNTRUSTED', { isUnsure: true })).toBe('sUntrusted');
+  expect(said('TRUSTED', { isLocationOff: true })).toBe('locationOff');
 });
 
 test('a search for the car that takes too long is no good sign; the next one starts afresh', () => {

@@ -71,6 +71,26 @@ export function navStatusFrom(
   };
 }
 
+/** What may trouble a drive besides the satellites. */
+export interface Troubles {
+  /** The app may not know where the phone is. */
+  isLocationOff: boolean;
+  /** The route can't lead from such a position. */
+  isUnsure: boolean;
+}
+
+/** The status of somebody on the way: no position is trusted more than the route trusts it. */
+export function driveStatus(
+  nav: NavStatus,
+  { isLocationOff, isUnsure }: Troubles,
+  palette: Palette,
+  t: Translate,
+): NavStatus {
+  if (isLocationOff) return { ...nav, color: palette.bad, icon: 'location_off', sentence: t('locationOff') };
+  if (!isUnsure || nav.trust !== 'TRUSTED') return nav;
+  return { ...nav, color: palette.warn, icon: 'location_searching', sentence: t('sUnsure') };
+}
+
 function sourceKey(position: ShownPosition | null, trust: TrustState, adapter: AdapterStatus): TextKey {
   if (position?.source === 'manual') return 'srcManual';
   if (trust === 'TRUSTED') return 'srcGnss';

@@ -1,11 +1,12 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useT } from '../../i18n/provider';
+import { usePositionPermission } from '../../providers/position';
 import { sameBy, useNews, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import { type AdapterStatus, adapterStatusOf } from '../../services/navigation/adapterStatus';
 import { isApproximate } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { usePalette } from '../../theme/palette';
-import { type LinkBadge, linkBadgeOf, type NavStatus, navStatusFrom } from './navStatus';
+import { driveStatus, type LinkBadge, linkBadgeOf, type NavStatus, navStatusFrom } from './navStatus';
 
 /** After so long a search for the car is no good sign any more. */
 export const BADGE_BUSY_MAX_MS = 25_000;
@@ -27,6 +28,16 @@ export function useNavStatus(
     () => navStatusFrom(position, adapter, protocolSearch, palette, t),
     [position, adapter, protocolSearch, palette, t],
   );
+}
+
+/** The same for the home screen, where it stands above the route. */
+export function useDriveStatus(shown?: Parameters<typeof useNavStatus>[0]): NavStatus {
+  const nav = useNavStatus(shown);
+  const { subscribe, getSnapshot } = useRuntime().routes;
+  const read = () => getSnapshot()?.guidance?.state === 'unsure';
+  const isUnsure = useNews({ subscribe, getSnapshot: read }, Object.is);
+  const isLocationOff = usePositionPermission().permission?.granted === false;
+  return driveStatus(nav, { isLocationOff, isUnsure }, usePalette(), useT().t);
 }
 
 export function useAdapterStatus(): AdapterStatus {

@@ -12,6 +12,7 @@ export const positionEn = {
   sUntrusted: 'GPS looks spoofed',
   sReacq: 'GPS is back',
   sNoFix: 'No GPS signal',
+  sUnsure: 'Position uncertain',
   sApprox: 'Approximate location',
   srcGnss: 'GPS',
   srcDR: 'Car sensors',

@@ -15,6 +15,7 @@ export const positionUk = {
   sUntrusted: 'Схоже на підміну GPS',
   sReacq: 'GPS повернувся',
   sNoFix: 'Немає сигналу GPS',
+  sUnsure: 'Позиція неточна',
   sApprox: 'Приблизна позиція',
   srcGnss: 'GPS',
   srcDR: 'Датчики авто',
