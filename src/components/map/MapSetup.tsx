@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { View } from 'react-native';
 import { useHasUsableMap } from '../../config/packStyle';
 import { useT } from '../../i18n/provider';
-import { useScreens } from '../../platform/screens';
+import { useFocused, useScreens } from '../../platform/screens';
 import { onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
 import { offlineMaps } from '../../services/offline-map/offlineMaps';
 import { ScreenContent } from '../../theme/page';
@@ -15,9 +15,11 @@ export function MapSetup() {
   const { t } = useT();
   const { canGoBack, back } = useScreens();
   const hasMap = useHasUsableMap();
+  // Going back closes the screen in front, which may be another one that the driver has opened meanwhile.
+  const isInFront = useFocused();
   useEffect(() => {
-    if (hasMap && canGoBack()) back();
-  }, [hasMap, canGoBack, back]);
+    if (hasMap && isInFront && canGoBack()) back();
+  }, [hasMap, isInFront, canGoBack, back]);
   useEffect(() => (hasMap ? undefined : bringFirstMap(offlineMaps, onDownloadNetwork)), [hasMap]);
   return (
     <ScreenContent fullScreen>
