@@ -9,7 +9,7 @@ export const vehicleEn = {
     'Not coming back? Open iOS Settings → Bluetooth and tap {name}: the app can’t reconnect it by itself.',
   changeAdapter: 'Change adapter',
   pairHintAndroid:
-    'Don’t see yours? Tap New adapter, pair it in Bluetooth settings (PIN 7483 or 6159), then come back.',
+    'Don’t see yours? Tap New adapter, pair it in Bluetooth settings (PIN 1234 or 0000), then come back.',
   adapterSilent:
     "The adapter doesn't answer. It may be connected to another phone: close the app there, or turn off its Bluetooth. Otherwise unplug the adapter for a few seconds.",
   bluetoothOff: 'Bluetooth is off. Turn it on: the adapter connects again by itself.',

@@ -17,7 +17,7 @@ export const guideUk = {
   tourInviteTitle: 'Уперше тут? Екскурсія на хвилину',
   tourInviteBody: 'Шість речей на цьому екрані, які варто знати.',
   tourShowMe: 'Показати',
-  tourStep: '{n} ІЗ {total}',
+  tourStep: '{n} З {total}',
   tourSkip: 'Пропустити',
   tourNext: 'Далі',
   tourBack: 'Назад',
