@@ -16,6 +16,10 @@ export interface BadDay {
   /** The map lacks a street of the way, or has it so far aside. */
   missingM?: number;
   misdrawnM?: number;
+  /** Drives on a motorway instead of in a city. */
+  motorway?: true;
+  /** The driver says where the car is. */
+  placedS?: number;
 }
 
 /** Enough to learn the car's speed scale, the lag of the fixes and the heading. */
@@ -23,6 +27,9 @@ const FROM_S = 240;
 const ATTACK = { fromS: FROM_S, toS: FROM_S + 300, driveS: FROM_S + 480 };
 /** Nothing has been learnt yet. */
 const EARLY_ATTACK = { fromS: 30, toS: 330, driveS: 510 };
+/** The app is opened while the phone is spoofed already, and the car drives on for a quarter of an hour after that. */
+const BEGUN_SPOOFED = { fromS: 0, toS: 300, driveS: 1200 };
+const FIRST_SECONDS = { fromS: 10, toS: 310, driveS: 490 };
 const LONG_ATTACK = { fromS: FROM_S, toS: FROM_S + 600, driveS: FROM_S + 780 };
 const SILENCE = { fromS: FROM_S, toS: FROM_S + 1200, driveS: FROM_S + 1200 };
 const SEEN = { fromS: 60, toS: 60, driveS: 960 };
@@ -36,6 +43,8 @@ const PAUSES_S = [5, 45, 15, 60, 8, 30];
 const pauses = Array.from({ length: 16 }, (_, i): Interference => {
   return { kind: 'jammed', fromS: 60 * (i + 1), toS: 60 * (i + 1) + PAUSES_S[i % PAUSES_S.length] };
 });
+/** Where receivers all over the south are led. */
+const FAR_AIRPORT = { lat: 45.052, lon: 33.975 };
 const PICKED_UP_S = [300, 660, 1020];
 
 /** `seed` turns the direction of each drag, so that some run along the road and some across it. */
@@ -47,6 +56,31 @@ function dragged(
 ): BadDay {
   const drag: Interference = { kind: 'dragged', headingRad: 2.4 * seed, speedMps, ...how, ...times };
   return { drive: { satellites: { interference: [drag] } }, ...times };
+}
+
+function circling(circlingMps: number, times = ATTACK): BadDay {
+  const circle: Interference = { kind: 'spoofed', to: FAR_AIRPORT, circlingMps, ...times };
+  return { drive: { satellites: { interference: [circle] } }, ...times };
+}
+
+/** The fixes lie a kilometre beside the car and move just as it does. */
+function aside(seed: number): BadDay {
+  const jump: Interference = { kind: 'reflected', headingRad: 2.4 * seed, awayM: 1000, ...ATTACK };
+  return { drive: { satellites: { interference: [jump] } }, ...ATTACK };
+}
+
+function withoutAdapter(day: BadDay): BadDay {
+  return { ...day, drive: { ...day.drive, car: { speed: 'none' } } };
+}
+
+function replayed(lateS: number): BadDay {
+  return { drive: { satellites: { interference: [{ kind: 'replayed', lateS, ...ATTACK }] } }, ...ATTACK };
+}
+
+/** The phone's motion is not heard for a moment while the fixes are led away. */
+function draggedInPause(seed: number, forS: number): BadDay {
+  const day = dragged(2.5, seed);
+  return { ...day, drive: { ...day.drive, phone: { pauses: [{ fromS: FROM_S + 15, forS }] } } };
 }
 
 /** High houses now on the one side and now on the other, twenty seconds each. */
@@ -82,6 +116,31 @@ export const BAD_DAYS = {
   'dragged at 3 m/s from the first minute on': seed => dragged(3, seed, {}, EARLY_ATTACK),
   'dragged 200 m off, then held there': seed => dragged(4, seed, { untilM: 200 }),
   'dragged 1 km off, then held there': seed => dragged(8, seed, { untilM: 1000 }),
+
+  'dragged at 3 m/s from the 10th second on': seed => dragged(3, seed, {}, FIRST_SECONDS),
+  'dragged at 2.5 m/s, motion pauses for 0.2 s': seed => draggedInPause(seed, 0.2),
+  'dragged at 2.5 m/s, motion pauses for 1 s': seed => draggedInPause(seed, 1),
+  'dragged at 2.5 m/s, motion pauses for 5 s': seed => draggedInPause(seed, 5),
+  'jumped 1 km aside': aside,
+  'spoofed when opened': () => circling(10, BEGUN_SPOOFED),
+  'spoofed when opened, no adapter': () => withoutAdapter(circling(10, BEGUN_SPOOFED)),
+  'spoofed when opened, placed': () => ({ ...circling(10, BEGUN_SPOOFED), placedS: 60 }),
+  'spoofed when opened, no adapter, placed': () => {
+    return { ...withoutAdapter(circling(10, BEGUN_SPOOFED)), placedS: 60 };
+  },
+
+  'on a motorway: airport circles at 0 m/s': () => ({ ...circling(0), motorway: true }),
+  'on a motorway: airport circles at 10 m/s': () => ({ ...circling(10), motorway: true }),
+  'on a motorway: airport circles at 20 m/s': () => ({ ...circling(20), motorway: true }),
+  'on a motorway: airport circles at 50 m/s': () => ({ ...circling(50), motorway: true }),
+  'on a motorway: jumped 1 km aside': seed => ({ ...aside(seed), motorway: true }),
+  'on a motorway: dragged at 1 m/s': seed => ({ ...dragged(1, seed), motorway: true }),
+  'on a motorway: dragged at 2 m/s': seed => ({ ...dragged(2, seed), motorway: true }),
+  'on a motorway: replayed 10 s late': () => ({ ...replayed(10), motorway: true }),
+  'on a motorway: true fixes': () => ({ drive: {}, ...SEEN, motorway: true }),
+  'on a motorway: true fixes, gyro reads 2 % low': () => {
+    return { drive: { phone: { gyroReadsLow: 0.02 } }, ...SEEN, motorway: true };
+  },
 
   'no fixes, phone picked up three times': seed => {
     const pickedUpS = PICKED_UP_S.map((s, i) => s + 37 * ((seed + i) % 6));
@@ -124,6 +183,7 @@ export const BAD_DAYS = {
     drive: { phone: { gyroBiasWalk: 1e-4 } },
     ...SEEN,
   }),
+  'true fixes, gyro reads 2 % low': () => ({ drive: { phone: { gyroReadsLow: 0.02 } }, ...SEEN }),
   'true fixes between bridges': () => ({ drive: { satellites: { interference: bridges } }, ...SEEN }),
   'true fixes, phone picked up in three turns': () => {
     return { drive: {}, pickedUpS: PICKED_UP_S.map(s => s - 150), ...SEEN };

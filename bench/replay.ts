@@ -18,8 +18,10 @@ export interface ReplayOptions {
   roads: TiledRoadGraph | null;
   /** Turn by the rear wheels instead of the phone's gyro. */
   wheelYaw?: boolean;
-  /** Where the driver says the car is after the first batch, when its speed is known. */
+  /** Where the driver says the car is after the first batch, when its speed is known, … */
   position?: DriverPosition;
+  /** … or after a later one. */
+  positionUs?: number;
   onBatch?(tUs: number, estimate: NavigatorEstimate | null, nav: Navigator): void;
   onFix?(fix: NavFix, outcome: FixOutcome): void;
 }
@@ -32,6 +34,8 @@ export function replay(inputs: readonly NavInput[], options: ReplayOptions): Nav
   host.setRoadGraph(options.roads && { graph: options.roads });
   const nav = host.nav!;
   const wheels = inputs.filter(input => 'wheels' in input);
+  let { position } = options;
+  const { positionUs = 0 } = options;
   let arrived = 0;
   let fed = 0;
   while (fed < inputs.length) {
@@ -47,7 +51,10 @@ export function replay(inputs: readonly NavInput[], options: ReplayOptions): Nav
       if ('fix' in input) options.onFix?.(input.fix, outcome);
     };
     host.feed(batch, noteFix, ignore);
-    if (from === 0 && options.position) host.setPosition(options.position);
+    if (position && untilUs > positionUs) {
+      host.setPosition(position);
+      position = undefined;
+    }
     const estimate = nav.estimate();
     options.onBatch?.(inputs[fed - 1].tUs, estimate, nav);
   }

@@ -3,8 +3,8 @@ import type { Rng } from '../particles/rng';
 import { RATE_HZ, type TrueMotion } from './motion';
 
 export const DEFAULT_CAR = {
-  /** "obd": whole km/h twice a second; "wheels": all four wheels ten times a second. */
-  speed: 'obd' as 'obd' | 'wheels',
+  /** "obd": whole km/h twice a second; "wheels": all four wheels ten times a second; "none": no adapter. */
+  speed: 'obd' as 'obd' | 'wheels' | 'none',
   /** Spread of the reported over the true speed between cars: tyres, wear, pressure. */
   scaleSigma: 0.015,
   /** Share by which this car reads too high on top of that. */
@@ -26,6 +26,7 @@ export interface CarReadings {
 export function carReadings(motion: TrueMotion, options: CarOptions, random: Rng): CarReadings {
   const scale = 1 + options.readsHigh + options.scaleSigma * random.gauss();
   const tyre = options.tyreSigma * random.gauss();
+  if (options.speed === 'none') return { speeds: [], wheels: [] };
   return options.speed === 'obd'
     ? obdReadings(motion, options, { scale, roundUp: random.uniform() })
     : wheelReadings(motion, options, { scale, tyre });

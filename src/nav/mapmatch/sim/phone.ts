@@ -12,6 +12,8 @@ export const DEFAULT_PHONE = {
   /** Its drift with the phone's temperature, rad/s per √s. */
   gyroBiasWalk: 0.00001,
   gyroScaleSigma: 0.004,
+  /** Share by which this phone's gyro reads too low on top of that. */
+  gyroReadsLow: 0,
   /** White noise of one sample, rad/s: the sensor's own, and on top the shaking of a moving car. */
   gyroNoise: 0.002,
   roadGyroNoise: 0.012,
@@ -22,6 +24,8 @@ export const DEFAULT_PHONE = {
   pickedUpS: [] as readonly number[],
   /** When it slides round in its mount, upright all the while. */
   slides: [] as readonly Slide[],
+  /** When no samples come, as while another app is in front. */
+  pauses: [] as readonly Pause[],
 };
 
 interface Slide {
@@ -29,6 +33,11 @@ interface Slide {
   /** To the left. */
   turnRad: number;
   withinS: number;
+}
+
+interface Pause {
+  fromS: number;
+  forS: number;
 }
 
 export type PhoneOptions = typeof DEFAULT_PHONE;
@@ -50,7 +59,7 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
     sigma * random.gauss(),
   ];
   let bias = noise(options.gyroBiasSigma);
-  const scale = 1 + options.gyroScaleSigma * random.gauss();
+  const scale = 1 - options.gyroReadsLow + options.gyroScaleSigma * random.gauss();
   let mount = randomMount(random);
   const samples: ImuSample[] = [];
   const hands = options.pickedUpS.map(fromS => ({ fromS, axis: unit(noise(1)) }));
@@ -75,6 +84,7 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
     const ofCar = apply(mount, [0, 0, left]);
     const ofRoad = noise(options.gyroNoise + shaking * options.roadGyroNoise);
     const accel = noise(options.accelNoise + shaking * options.roadAccelNoise);
+    if (options.pauses.some(({ fromS, forS }) => atS >= fromS && atS < fromS + forS)) continue;
     samples.push({
       tUs: motion.startUs + i * (1e6 / RATE_HZ),
       gyro: add(add(times(add(ofCar, ofHand), scale), bias), ofRoad),

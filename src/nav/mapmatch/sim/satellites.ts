@@ -6,8 +6,10 @@ import { RATE_HZ, type TrueMotion } from './motion';
 /** What happens to the signals, from and to in seconds since the drive began. */
 export type Interference = { fromS: number; toS: number } & (
   | { kind: 'jammed' }
-  /** Every receiver around believes to stand at one far place. */
-  | { kind: 'spoofed'; to: LatLon }
+  /** Every receiver around believes to stand at one far place, or to circle there. */
+  | { kind: 'spoofed'; to: LatLon; circlingMps?: number }
+  /** The receiver hears again what it heard so long ago. */
+  | { kind: 'replayed'; lateS: number }
   /** A wall hides the sky on one side and reflects it, so that the fixes lie beside the car while it passes. */
   | { kind: 'reflected'; headingRad: number; awayM: number }
   /**
@@ -32,6 +34,8 @@ export const DEFAULT_SATELLITES = {
 };
 
 export type SatelliteOptions = typeof DEFAULT_SATELLITES;
+
+const CIRCLE_M = 500;
 
 /** One fix a second. */
 export function satelliteFixes(motion: TrueMotion, options: SatelliteOptions, random: Rng): NavFix[] {
@@ -95,10 +99,8 @@ function disturbed(
   acting: Interference | undefined,
   { motion, atS }: { motion: TrueMotion; atS: number },
 ): Seen {
-  if (acting?.kind === 'spoofed') {
-    const [e, n] = motion.frame.toEnu(acting.to);
-    return { e, n, velocityE: 0, velocityN: 0 };
-  }
+  if (acting?.kind === 'spoofed') return circling(motion.frame.toEnu(acting.to), acting, atS);
+  if (acting?.kind === 'replayed') return motionAt(motion, atS - acting.lateS);
   if (acting?.kind === 'reflected') return { ...seen, ...awayFrom(seen, acting.headingRad, acting.awayM) };
   if (acting?.kind !== 'dragged') return seen;
   const { headingRad, speedMps, untilM = Number.POSITIVE_INFINITY, trueVelocity = false } = acting;
@@ -112,6 +114,19 @@ function disturbed(
   };
 }
 
-function awayFrom({ e, n }: Seen, headingRad: number, awayM: number): Pick<Seen, 'e' | 'n'> {
+function circling(
+  [e, n]: [number, number],
+  { circlingMps = 0 }: { circlingMps?: number },
+  atS: number,
+): Seen {
+  const bearing = (circlingMps / CIRCLE_M) * atS;
+  return {
+    ...awayFrom({ e, n }, bearing, circlingMps > 0 ? CIRCLE_M : 0),
+    velocityE: circlingMps * Math.cos(bearing),
+    velocityN: -circlingMps * Math.sin(bearing),
+  };
+}
+
+function awayFrom({ e, n }: Pick<Seen, 'e' | 'n'>, headingRad: number, awayM: number): Pick<Seen, 'e' | 'n'> {
   return { e: e + awayM * Math.sin(headingRad), n: n + awayM * Math.cos(headingRad) };
 }
