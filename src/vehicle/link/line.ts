@@ -19,6 +19,9 @@ export class LinkRun {
   /** The adapter chooses the protocol itself, which can take it long. */
   searchesProtocol = false;
 
+  /** Somebody talks to the adapter by hand: what he sets holds until the next connection. */
+  isBorrowed = false;
+
   shadow: CanShadow | null = null;
   /** A replaced shadow whose monitor still runs. */
   retiredShadow: CanShadow | null = null;

@@ -225,7 +225,7 @@ export class SessionRunner {
         answered = carAnswered(answer);
         misses = wrongBus(answer.status) ? misses + 1 : 0;
         silent = answer.raw === '' ? silent + 1 : 0;
-        if (answer.status === 'no-data') await hearAgain(send, run.pinnedEcu);
+        if (answer.status === 'no-data' && !run.isBorrowed) await hearAgain(send, run.pinnedEcu);
       }
       run.check();
       if (silent === SILENT_PROBES_TO_REOPEN) await this.reopen(run, 'no answer to three probes');
@@ -304,6 +304,7 @@ export class SessionRunner {
       },
       onNeedsReinit: reason => void this.reinit(run, reason),
       onCarSilent: () => {
+        if (run.isBorrowed) return;
         // A lost link takes the adapter's settings along anyway.
         run.session.exclusive(send => hearAgain(send, run.pinnedEcu)).catch(() => {});
       },

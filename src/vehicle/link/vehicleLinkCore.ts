@@ -156,7 +156,9 @@ export class VehicleLinkCore {
 
   /** Runs the body with the adapter to itself. */
   async exclusive<T>(body: (send: CommandSender) => Promise<T>): Promise<T> {
-    return this.openRun().session.exclusive(send =>
+    const run = this.openRun();
+    run.isBorrowed = true;
+    return run.session.exclusive(send =>
       body((command, options) => send(command, { timeoutMs: options?.timeoutMs })),
     );
   }
