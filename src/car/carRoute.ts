@@ -79,7 +79,7 @@ function progressOf(route: RouteSnapshot, words: Words, options: Required<CarRou
     detail: routeRow(options.names[0], t('carThisRoute'), plan, words).detail,
     alternatives: alternativesOf(route, options.names, words),
     stops: stopsAhead(route, plan, plan.durationS - remainingS),
-    atStop: route.atStop !== undefined,
+    atStop: route.atStop !== undefined && !route.atStop.isLeaving,
   };
 }
 
@@ -90,7 +90,7 @@ function failureText({ failure }: RouteSnapshot, t: Translate, phoneFree: boolea
 
 function drivingMessage({ replanning, atStop }: RouteSnapshot, t: Translate): string | null {
   if (replanning) return t('planningRoute');
-  if (!atStop) return null;
+  if (!atStop || atStop.isLeaving) return null;
   const { name } = atStop.stop;
   return name ? `${t('atStopTitle')}: ${name}` : t('atStopTitle');
 }

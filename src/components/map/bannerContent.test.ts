@@ -43,6 +43,7 @@ it.each<[string, Partial<RouteSnapshot>]>([
   ['No route | Too far to plan on the phone.', { status: 'failed', failedStop: 'gone', failure: 'too-far' }],
   ['No route | Planning stopped.', { status: 'failed' }],
   ["You've reached your stop", { atStop: { stop: shop, atM: 0 }, ...step({}) }],
+  [`${NEXT} | ${REST}`, { atStop: { stop: shop, atM: 0, isLeaving: true }, ...step({}) }],
   ["You've arrived | Home", { atStop: { stop: shop, atM: 0 }, ...step({ state: 'arrived' }) }],
   ['650 m | Turn left | 5.0 km · 10 min · arrive 9:15', {}],
   [`${NEXT} | ${REST}`, step({})],

@@ -33,7 +33,8 @@ export function bannerContent(route: RouteSnapshot, nowMs: number, words: Words)
     return { tone: 'bad', icon: 'close', title: t('routeFailedTitle'), line: failureLine(route, t) };
   if (guidance?.state === 'arrived')
     return { tone: 'ok', icon: 'flag', title: t('arrived'), line: destination.name };
-  if (atStop) return { tone: 'ok', icon: 'flag', title: t('atStopTitle'), line: atStop.stop.name };
+  if (atStop && !atStop.isLeaving)
+    return { tone: 'ok', icon: 'flag', title: t('atStopTitle'), line: atStop.stop.name };
   if (guidance?.state === 'unsure') return unsureContent(route, t);
   return drivingContent(route, nowMs, words);
 }

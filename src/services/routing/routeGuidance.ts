@@ -129,8 +129,8 @@ export class RouteGuidance {
     }
     const alongM = this.matchedM / line.scale;
     const remainingM = Math.max(0, (line.lengthM - this.matchedM) / line.scale);
-    const ahead = this.maneuverAhead(alongM);
     if (isExact) this.examineStops(fix, alongM, isOn);
+    const ahead = this.maneuverAhead(alongM);
     const isSure = this.isSure(fix, ahead.toNextM);
     const state = this.stateOf(fix, { isOn, isExact, isSure, remainingM, movedM });
     const atS = elapsedS(plan, alongM);
@@ -271,9 +271,13 @@ export class RouteGuidance {
   }
 
   private maneuverAhead(alongM: number): Pick<GuidanceStep, 'nextIndex' | 'toNextM' | 'thenIndex'> {
-    const { maneuvers } = this;
+    const { maneuvers, plan } = this;
     const { passedM, thenM } = this.settings;
-    const ahead = maneuvers.findIndex(({ atM }, i) => i > 0 && atM > alongM - passedM);
+    const reached = this.reachedStops.map(i => plan.stops?.[i].key);
+    // The way on may begin with a turnaround at the very place of the stop.
+    const ahead = maneuvers.findIndex(
+      ({ atM, stop }, i) => i > 0 && atM > alongM - passedM && !(stop && reached.includes(stop)),
+    );
     const nextIndex = ahead < 0 ? maneuvers.length - 1 : ahead;
     const { atM } = maneuvers[nextIndex];
     const following = maneuvers[nextIndex + 1];

@@ -303,6 +303,30 @@ describe('the stops of a route', () => {
     expect(names(rig)).toBe('HI');
   });
 
+  it('tell the way on, which begins with a turnaround, when the car moves off', () => {
+    const rig = onTheWay('F', ['G']);
+    rig.drive([at.E, at.F, beside('FG', { share: 0.97 })]);
+    const next = () => {
+      const { maneuvers, guidance, atStop } = rig.snapshot!;
+      return [maneuvers![guidance!.nextIndex].kind, atStop?.isLeaving ?? false];
+    };
+    const creep = (speedMps: number, seconds: number) => {
+      for (let s = 0; s < seconds; s++) {
+        rig.wait(1);
+        rig.show(at.G, { speedMps });
+      }
+    };
+    // Into the gap between two parked cars, in two moves.
+    for (const speedMps of [5, 0, 3]) creep(speedMps, 2);
+    expect(next()).toEqual(['u-turn', false]);
+    creep(0, 20);
+    expect(next()).toEqual(['u-turn', false]);
+    creep(3, 1);
+    expect(next()).toEqual(['u-turn', true]);
+    rig.drive(path('GF'), { isOver: () => rig.snapshot!.atStop === undefined });
+    expect(next()).toEqual(['arrive', false]);
+  });
+
   it('hold the car that parks beside the road', () => {
     const rig = onTheWay('I', ['G']);
     rig.drive(path('EFG'));

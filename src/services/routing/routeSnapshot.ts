@@ -103,7 +103,8 @@ export interface RouteSnapshot {
   along?: AlongList;
   /** Extra seconds to each candidate, null where no way was found. */
   estimates?: Record<string, number | null>;
-  atStop?: { stop: RouteStop; atM: number };
+  /** The stop where the car is held, and whether it moves off already: then it is led on. */
+  atStop?: { stop: RouteStop; atM: number; isLeaving?: boolean };
   passedStop?: { stop: RouteStop; atDrivenM: number; backDeltaS?: number | null };
   noRouteTo?: { stop: RouteStop; dropped: boolean; atDrivenM: number };
   failure?: RouteFailureWord;

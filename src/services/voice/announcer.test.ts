@@ -64,6 +64,26 @@ it('does not repeat a turn that follows at once, unless there is time', () => {
   expect([say(6), say(2)]).toEqual(['now 20', 'now 20, now 6']);
 });
 
+it('says little at a stop, and how to go on when the car moves off', () => {
+  const announcer = new Announcer();
+  const stop = [at('right', 100), at('stop', 170, { stop: 'a' }), at('u-turn', 170), at('left', 250)];
+  const maneuvers = [at('depart', 0), ...stop, at('arrive', 900)];
+  const say = (alongM: number, nextIndex: number, more: Partial<AnnouncerInput> = {}) => {
+    const toNextM = Math.max(0, maneuvers[nextIndex].atM - alongM);
+    const guidance = { state: 'on', nextIndex, thenIndex: nextIndex + 1, toNextM, alongM } as GuidanceStep;
+    const said = announcer.update(input(maneuvers, alongM, { speedMps: 6, ...more, guidance }));
+    return said.map(one => {
+      if (one.kind !== 'maneuver') return one.kind;
+      return [one.maneuver.kind, one.thenManeuver?.kind].filter(Boolean).join(', then ');
+    });
+  };
+  expect(say(70, 1)).toEqual(['right, then stop']);
+  expect(say(130, 2)).toEqual([]);
+  expect(say(145, 3, { atStop: 'a', isHeld: true })).toEqual(['stop-reached']);
+  expect(say(168, 3, { atStop: 'a', isHeld: true, speedMps: 0 })).toEqual([]);
+  expect(say(169, 3, { atStop: 'a', isHeld: false })).toEqual(['u-turn, then left']);
+});
+
 it('does not take a lost car that speeds up for one that comes to its turn', () => {
   const announcer = new Announcer();
   const maneuvers = [at('depart', 0), at('left', 1000), at('arrive', 2000)];

@@ -44,6 +44,8 @@ export interface AnnouncerInput {
   /** Keys of the stop where the car stands and of the one just passed by. */
   atStop: string | null;
   passedStop: string | null;
+  /** The way on from a stop is told when the car moves off. */
+  isHeld?: boolean;
 }
 
 type Stage = 'prepare' | 'now';
@@ -104,7 +106,7 @@ export class Announcer {
     if (input.guidance.state === 'arrived') {
       if (!this.hasArrived) due.push({ kind: 'arrived' });
       this.hasArrived = true;
-    } else if (input.guidance.state === 'on' && !input.ownWay) {
+    } else if (input.guidance.state === 'on' && !input.ownWay && !input.isHeld) {
       this.tellManeuver(input, due);
     }
     if (due.some(({ kind }) => kind !== 'replanned')) this.isReplanSaid = false;
@@ -166,9 +168,12 @@ export class Announcer {
       said.now.add(nextIndex);
       said.prepare.add(nextIndex);
       // Two turns in one: a second "turn left" would come after the turn.
-      if (said.following.has(nextIndex) && toNextM < config.againS * forwardMps) return;
-      if (thenIndex !== null) said.following.add(thenIndex);
-      const thenManeuver = thenIndex === null ? null : (maneuvers[thenIndex] ?? null);
+      const isStop = maneuver.kind === 'stop';
+      // At a stop the driver soon hears that it is reached, and what follows when the car moves off.
+      if (said.following.has(nextIndex) && (isStop || toNextM < config.againS * forwardMps)) return;
+      const following = isStop ? null : thenIndex;
+      if (following !== null) said.following.add(following);
+      const thenManeuver = following === null ? null : (maneuvers[following] ?? null);
       due.push({ kind: 'maneuver', stage: 'now', maneuver, distanceM: toNextM, thenManeuver });
     } else if (toNextM <= prepareDistanceM(forwardMps, config) && !said.prepare.has(nextIndex)) {
       // Counts as told even when there is no time for it: later there would be less.

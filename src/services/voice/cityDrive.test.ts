@@ -31,7 +31,9 @@ it('tells every turn of a long drive once ahead and once in time, and every dang
         heard.filter(clip => clip.maneuver === maneuver && clip.id.startsWith(stage));
       const ahead = told(index, 'ahead-');
       const now = told(index, 'now-');
-      const inTime = now.length === 0 && sinceM < AT_ONCE_M ? told(index - 1, 'then-') : now;
+      // A stop is told only once more, when it is reached.
+      const isAtOnce = sinceM < AT_ONCE_M || kind === 'stop';
+      const inTime = now.length === 0 && isAtOnce ? told(index - 1, 'then-') : now;
       const isRight =
         inTime.length === 1 &&
         inTime[0].toM > 0 &&

@@ -68,6 +68,7 @@ export class VoiceGuide {
       speedMps,
       atStop: atStop?.stop.key ?? null,
       passedStop: passedStop?.stop.key ?? null,
+      isHeld: atStop !== undefined && !atStop.isLeaving,
     });
   }
 }

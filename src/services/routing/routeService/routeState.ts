@@ -104,6 +104,8 @@ export interface RouteState {
     handled: Set<string>;
     /** How near the car came to the next stop. */
     closest: { key: string; m: number } | null;
+    /** Where the car reached the stop that it is held at, and since when it has been standing. */
+    held: { at: LatLon; stoodSinceMs: number | null } | null;
   };
   readonly alternatives: {
     others: PlannedRoute[];
@@ -140,7 +142,7 @@ export function newRouteState(
     placed: { at: given.deps.position.getSnapshot()?.manual?.placedAt, pending: false },
     notedState: null,
     cancelArrival: null,
-    tracking: { handled: new Set(), closest: null },
+    tracking: { handled: new Set(), closest: null, held: null },
     alternatives: { others: [], search: null, searchedAtM: null },
     listed: null,
   };

@@ -18,6 +18,11 @@ const NEARLY_REACHED_M = 200;
 const FARTHER_AGAIN_M = 100;
 /** For how long on the road the driver is offered what was missed. */
 const OFFER_M = 2000;
+/** A car that stood at its stop for so long and moves again, no longer just to park, leaves it. */
+const STOOD_MS = 5000;
+const MOVES_MPS = 2;
+/** So does one that drives on this far from where it reached the stop. */
+const DROVE_ON_M = 60;
 
 type StopChanges = Partial<Pick<RouteSnapshot, 'stops' | 'atStop' | 'passedStop' | 'noRouteTo'>>;
 
@@ -27,6 +32,7 @@ export function trackStops(s: RouteState, step: GuidanceStep, position: ShownPos
   const changes: StopChanges = {};
   for (const { stop, atM } of takeHandled(s, step.reachedStops, changes)) {
     changes.atStop = { stop, atM };
+    s.tracking.held = { at: position, stoodSinceMs: null };
     deps.note(`route stop reached: ${label(stop)} at ${km(step.alongM)}`);
   }
   for (const { stop } of takeHandled(s, step.passedStops, changes)) {
@@ -38,6 +44,9 @@ export function trackStops(s: RouteState, step: GuidanceStep, position: ShownPos
   if (!changes.atStop && atStop && step.state === 'on' && step.alongM >= atStop.atM + LEFT_ALONG_M) {
     changes.atStop = undefined;
     deps.note(`route stop left: ${label(atStop.stop)}, next leg`);
+  }
+  if (!('atStop' in changes) && atStop && !atStop.isLeaving && movesOff(s, position)) {
+    changes.atStop = { ...atStop, isLeaving: true };
   }
   const isOld = (offer: { atDrivenM: number }) => drivenM(s) - offer.atDrivenM > OFFER_M;
   if (noRouteTo && isOld(noRouteTo)) changes.noRouteTo = undefined;
@@ -56,6 +65,18 @@ export function trackStops(s: RouteState, step: GuidanceStep, position: ShownPos
     m: closest?.key === next.key ? Math.min(closest.m, m) : m,
   };
   return changes;
+}
+
+/** Whether a car that was held at a stop drives on. */
+function movesOff({ tracking }: RouteState, position: ShownPosition): boolean {
+  tracking.held ??= { at: position, stoodSinceMs: null };
+  const { held } = tracking;
+  const { timestamp, speedMps = 0 } = position;
+  if (isStanding(position)) held.stoodSinceMs ??= timestamp;
+  else if (speedMps < MOVES_MPS) return false;
+  else if (held.stoodSinceMs !== null && timestamp - held.stoodSinceMs >= STOOD_MS) return true;
+  else held.stoodSinceMs = null;
+  return haversineM(held.at, position) > DROVE_ON_M;
 }
 
 /** Takes the stops of these plan indexes out of those ahead, each only once. */
