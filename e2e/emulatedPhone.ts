@@ -142,10 +142,12 @@ export function installPhone(): void {
       speedMps = pace ?? globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
       if (view && line.length > 1) turnRadPerS = driveLine(view, seconds);
     }
-    const lying = { x: 0, y: 0, z: 9.81 };
+    // The road shakes a phone in a car that drives.
+    const shakenMps2 = speedMps > 0.5 ? 0.6 * (Math.random() < 0.5 ? -1 : 1) : 0;
+    const lying = { x: 0, y: 0, z: 9.81 + shakenMps2 };
     const reading = {
       rotationRate: { alpha: 0, beta: 0, gamma: (-turnRadPerS * 180) / Math.PI },
-      acceleration: { x: 0, y: 0, z: 0 },
+      acceleration: { x: 0, y: 0, z: shakenMps2 },
       accelerationIncludingGravity: lying,
       interval: 20,
     };
