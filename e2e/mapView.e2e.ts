@@ -97,6 +97,35 @@ it('follows the puck at its place in the view until the user moves the map', asy
   expect((await atAnchor()).lat).toBeCloseTo(moved.lat, 2);
 });
 
+it.each([14, 16.5])('draws the uncertainty in metres on the ground at zoom %d', async zoom => {
+  const { circle, ground } = await page.evaluate(async zoom => {
+    await stage.map.setUserLocationSource('app', { x: 0.5, y: 0.5 }, stage.puck);
+    stage.camera.jump({ center: { lat: 46, lon: 30 }, zoom, pitch: 50, bearing: 30 });
+    const [lat, lon, radiusM] = [46.0005, 30.001, 150];
+    stage.map.feedUserLocation(lat, lon, 90, 0, radiusM, 0, 1, Number.NaN);
+    await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
+    const { map } = document.querySelector('.maplibregl-map') as unknown as {
+      map: { project(at: [lon: number, lat: number]): { x: number; y: number } };
+    };
+    // The square around the circle, as the picture lies: to the right is 120°, up is 30°.
+    const turn = (30 * Math.PI) / 180;
+    const corners = [-1, 1].flatMap(right => [-1, 1].map(up => ({ right, up })));
+    const around = corners.map(({ right, up }) => {
+      const east = radiusM * (right * Math.cos(turn) + up * Math.sin(turn));
+      const north = radiusM * (up * Math.cos(turn) - right * Math.sin(turn));
+      const lonM = 111_319.5 * Math.cos((lat * Math.PI) / 180);
+      return map.project([lon + east / lonM, lat + north / 111_319.5]);
+    });
+    const [xs, ys] = [around.map(({ x }) => x), around.map(({ y }) => y)];
+    const drawn = document.querySelector('circle[fill-opacity="0.16"]')!.getBoundingClientRect();
+    return {
+      circle: [drawn.left, drawn.top, drawn.right, drawn.bottom],
+      ground: [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)],
+    };
+  }, zoom);
+  for (const [i, edge] of circle.entries()) expect(Math.abs(edge - ground[i])).toBeLessThan(3);
+});
+
 it('draws everything again when the browser takes the graphics away and gives them back', async () => {
   await page.evaluate(() => {
     const canvas = document.querySelector('canvas')!;

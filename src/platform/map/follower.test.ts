@@ -23,6 +23,7 @@ it('goes on with the car when another movement of the camera ended behind anothe
     getCenter: () => ({ lat: 46, lng: 30 }),
     getZoom: () => 16,
     getPitch: () => 0,
+    getVerticalFieldOfView: () => 37,
     getBearing: () => 0,
     getPadding: () => ({}),
     project: () => ({ x: 0, y: 0 }),
@@ -36,7 +37,7 @@ it('goes on with the car when another movement of the camera ended behind anothe
   show(0);
   release();
   show(400);
-  follower.feed({ lat: 46.001, lon: 30, courseDeg: 0, leadMs: 0, flags: 0, halfDeg: 0 });
+  follower.feed({ lat: 46.001, lon: 30, accuracyM: 5, courseDeg: 0, leadMs: 0, flags: 0, halfDeg: 0 });
   vi.advanceTimersByTime(2000);
   const numbers = steps.flatMap(({ zoom, padding }) => [zoom, ...Object.values(padding as object)]);
   expect(new Set(numbers)).toEqual(new Set([16, 0]));

@@ -2,6 +2,7 @@ import type { Map as MapLibreMap } from 'maplibre-gl';
 import { nowMs } from '../clock';
 import type { Unsubscribe } from '../errors';
 import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
+import { groundAt } from './puckGround';
 import { feedPuck, isGliding, type PuckFeed, type PuckMotion, type PuckPose, puckPose } from './puckMotion';
 import type { PuckStyle } from './puckShape';
 import { createPuckView } from './puckView';
@@ -63,7 +64,9 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
   }
 
   function drawPuck(pose: PuckPose): void {
-    puck.draw(pose, map.project([pose.lon, pose.lat]), { bearing: map.getBearing(), pitch: map.getPitch() });
+    const at = map.project([pose.lon, pose.lat]);
+    const look = { bearing: map.getBearing(), pitch: map.getPitch(), ground: groundAt(map, pose, at) };
+    puck.draw(pose, at, look);
   }
 
   function hold(): Unsubscribe {

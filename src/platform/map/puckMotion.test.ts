@@ -4,6 +4,7 @@ import { feedPuck, isGliding, PUCK_JUMPS, type PuckFeed, type PuckMotion, puckPo
 const feed = (change: Partial<PuckFeed>): PuckFeed => ({
   lat: 0,
   lon: 0,
+  accuracyM: 5,
   courseDeg: Number.NaN,
   leadMs: 100,
   flags: 0,

@@ -11,6 +11,7 @@ const SETTLE_MS = 300;
 const TURN_MS = 120;
 
 export interface PuckPose extends LatLon {
+  accuracyM: number;
   /** Degrees from north; null: no direction, so no cone. */
   courseDeg: number | null;
   /** Half the cone's opening; null: the style's own. */
@@ -20,6 +21,8 @@ export interface PuckPose extends LatLon {
 }
 
 export interface PuckFeed extends LatLon {
+  /** The car is within so much of the puck. */
+  accuracyM: number;
   courseDeg: number;
   leadMs: number;
   flags: number;
@@ -37,6 +40,7 @@ interface Glide<Value> {
 export interface PuckMotion {
   place: Glide<LatLon>;
   course: Glide<number> | null;
+  accuracyM: number;
   halfDeg: number | null;
   doubt: boolean;
   hidden: boolean;
@@ -50,6 +54,7 @@ export function feedPuck(before: PuckMotion | null, feed: PuckFeed, nowMs: numbe
     course: Number.isNaN(feed.courseDeg)
       ? null
       : nextCourse(jumps ? null : before.course, feed.courseDeg, nowMs),
+    accuracyM: feed.accuracyM,
     halfDeg: Number.isNaN(feed.halfDeg) ? null : feed.halfDeg,
     doubt: (feed.flags & PUCK_IN_DOUBT) !== 0,
     hidden: (feed.flags & PUCK_HIDDEN) !== 0,
@@ -63,6 +68,7 @@ export function puckPose(motion: PuckMotion, nowMs: number): PuckPose {
     lat: between(place.from.lat, place.to.lat, way),
     lon: between(place.from.lon, place.to.lon, way),
     courseDeg: course && wrapDeg(between(course.from, course.to, share(course, nowMs))),
+    accuracyM: motion.accuracyM,
     halfDeg: motion.halfDeg,
     doubt: motion.doubt,
     hidden: motion.hidden,

@@ -38,6 +38,17 @@ export function glowShape(style: PuckStyle, doubt: boolean, id: string): string 
     <circle cy="2" r="${shadowR}" fill="url(#${id}-shadow)"/>${halo}`;
 }
 
+/** The circle around 0, 0 in which the car is. */
+export function circleShape(style: PuckStyle, doubt: boolean, r: number): string {
+  const color = doubt ? style.doubt : style.dot;
+  const line = `${paint('stroke', color)} ${doubt ? 'stroke-width="1.5" stroke-dasharray="3 2"' : 'stroke-width="1"'}`;
+  // The edge of a larger one lies far outside the view, and its dashes would cost more than the map.
+  const edge = r > LARGEST_EDGE_R ? '' : line;
+  return `<circle r="${r}" ${paint('fill', color, doubt ? 0.18 : 0.16)} ${edge}/>`;
+}
+
+const LARGEST_EDGE_R = 2000;
+
 /** The dot in its ring and edge. */
 export function dotShape(style: PuckStyle, doubt: boolean): string {
   return `
@@ -46,7 +57,7 @@ export function dotShape(style: PuckStyle, doubt: boolean): string {
       ${paint('stroke', doubt ? style.doubt : style.ring)} stroke-width="${style.ringWidth}"/>`;
 }
 
-const outerR = (style: PuckStyle) => style.r + style.ringWidth + style.edgeWidth;
+export const outerR = (style: PuckStyle) => style.r + style.ringWidth + style.edgeWidth;
 
 /** The cone, pointing up from 0, 0. */
 export function coneShape(style: PuckStyle, doubt: boolean, halfDeg: number | null): string {

@@ -1,0 +1,39 @@
+import type { Map as MapLibreMap } from 'maplibre-gl';
+import type { LatLon } from './types';
+
+const EQUATOR_M = 40_075_016.686;
+const TILE_PX = 512;
+
+/** How the camera sees the ground around a place. */
+export interface Ground {
+  pxPerM: number;
+  /** Lays a drawing of that scale, made around the place's point on the screen, down on the ground. */
+  transform: string;
+}
+
+/** Exact also far from the camera: what is laid down there is as large as the streets around it. */
+export function groundAt(map: MapLibreMap, place: LatLon, at: { x: number; y: number }): Ground {
+  const middle = map.getCenter();
+  const pin = map.project(middle);
+  const worldPx = TILE_PX * 2 ** map.getZoom();
+  const east = ((place.lon - middle.lng) / 360) * worldPx;
+  const south = (mercatorY(place.lat) - mercatorY(middle.lat)) * worldPx;
+  const turn = radians(map.getBearing());
+  const right = east * Math.cos(turn) + south * Math.sin(turn);
+  const down = south * Math.cos(turn) - east * Math.sin(turn);
+  const cameraPx = map.getContainer().clientHeight / 2 / Math.tan(radians(map.getVerticalFieldOfView()) / 2);
+  return {
+    pxPerM: worldPx / (EQUATOR_M * Math.cos(radians(place.lat))),
+    transform:
+      `translate(${(pin.x - at.x).toFixed(1)}px, ${(pin.y - at.y).toFixed(1)}px) ` +
+      `perspective(${cameraPx.toFixed(1)}px) rotateX(${map.getPitch().toFixed(2)}deg) ` +
+      `translate(${right.toFixed(1)}px, ${down.toFixed(1)}px)`,
+  };
+}
+
+/** From 0 at the map's northern edge to 1 at its southern one. */
+function mercatorY(lat: number): number {
+  return 0.5 - Math.log(Math.tan(Math.PI / 4 + radians(lat) / 2)) / (2 * Math.PI);
+}
+
+const radians = (degrees: number) => (degrees * Math.PI) / 180;
