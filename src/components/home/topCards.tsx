@@ -203,15 +203,22 @@ function OnTheWay() {
 
 function PoseQuestion({ home: { placing } }: CardProps) {
   const { position } = useRuntime();
-  const question = useNews(position, isSameQuestion)?.poseQuestion;
+  const shown = useNews(position, isSameQuestion);
+  if (!shown?.poseQuestion) return null;
+  // Wi-Fi is only asked while the satellites are silent.
+  const bySatellites = shown.trust !== 'NO_FIX';
   const answer = (yes: boolean) => {
+    const seenAt = bySatellites ? position.getSnapshot()?.rawGnss : undefined;
     position.answerPose(yes);
-    if (!yes) placing.start();
+    if (!yes) placing.start(seenAt);
   };
-  return question && <PoseQuestionCard distanceM={question.distanceM} onAnswer={answer} />;
+  const { distanceM } = shown.poseQuestion;
+  return <PoseQuestionCard distanceM={distanceM} bySatellites={bySatellites} onAnswer={answer} />;
 }
 
-const isSameQuestion = sameBy((position: ShownPosition | null) => [position?.poseQuestion?.distanceM]);
+const isSameQuestion = sameBy((position: ShownPosition | null) => [
+  ...[position?.poseQuestion?.distanceM, position?.trust],
+]);
 
 function Protocol() {
   const { t } = useT();

@@ -116,18 +116,22 @@ export function ManualQuestionCard({ manual, onAnswer }: ManualQuestionCardProps
 }
 
 interface PoseQuestionCardProps {
-  /** From where the car was parked to where Wi-Fi puts it. */
+  /** From where the car was parked to where the last fix puts it. */
   distanceM: number;
+  /** That fix is no mere Wi-Fi one. */
+  bySatellites?: boolean;
   onAnswer(yes: boolean): void;
 }
 
-export function PoseQuestionCard({ distanceM, onAnswer }: PoseQuestionCardProps) {
+export function PoseQuestionCard({ distanceM, bySatellites, onAnswer }: PoseQuestionCardProps) {
   const { t, language } = useT();
   return (
     <QuestionCard
       icon="directions_car"
       question={t('poseQuestion')}
-      why={fill(t('poseQuestionWhy'), { d: formatDistance(distanceM, language) })}
+      why={fill(t(bySatellites ? 'poseQuestionWhyGps' : 'poseQuestionWhy'), {
+        d: formatDistance(distanceM, language),
+      })}
       yes={t('poseYes')}
       onAnswer={onAnswer}
     />

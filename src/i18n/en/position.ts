@@ -41,6 +41,8 @@ export const positionEn = {
   poseQuestion: 'Is the car where the dot is?',
   poseQuestionWhy:
     'It starts where it was parked. Wi-Fi puts it {d} away, but without GPS Wi-Fi is often wrong.',
+  poseQuestionWhyGps:
+    'It starts where it was parked, but GPS puts it {d} away. Until this is clear, the route can’t lead you.',
   onTheWayTitle: 'App started during your drive',
   onTheWayBody:
     'The system started the app after you drove off, so the saved parking position is out of date. The app is looking for the car by GPS. If there’s no signal, stop and set your position on the map.',

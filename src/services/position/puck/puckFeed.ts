@@ -27,7 +27,7 @@ export interface PuckPose extends LatLon {
   leadMs: number;
   /** Jump there instead of gliding. */
   snap: boolean;
-  /** Satellites are not to be trusted just now. */
+  /** The satellites are not to be trusted just now, or the dot itself. */
   doubt: boolean;
 }
 
@@ -113,7 +113,8 @@ export class PuckFeed {
     headingRad: number | undefined,
     intervalMs: number,
   ): PuckPose {
-    const { speedMps = 0, accuracyM, source, trust } = position;
+    const { speedMps = 0, accuracyM, source, trust, poseQuestion } = position;
+    const doubt = trust !== 'TRUSTED' || poseQuestion !== undefined;
     const leadMs = intervalMs > 0 ? Math.min(LEAD_MS.max, Math.max(LEAD_MS.min, intervalMs)) : 0;
     const lead = headingRad === undefined ? [0, 0] : ahead(headingRad, (speedMps * leadMs) / 1000);
     const place = movedBy(position, [east + lead[0], north + lead[1]]);
@@ -124,7 +125,7 @@ export class PuckFeed {
       Math.hypot(...metresFrom(last, place)) > FEED_SNAP_M ||
       turnDeg(last.courseDeg, courseDeg) > SNAP_TURN_DEG ||
       (last.source === 'manual') !== (source === 'manual');
-    const pose = { ...place, courseDeg, speedMps, accuracyM, leadMs, snap, doubt: trust !== 'TRUSTED' };
+    const pose = { ...place, courseDeg, speedMps, accuracyM, leadMs, snap, doubt };
     this.last = { ...pose, source };
     return pose;
   }
