@@ -5,6 +5,7 @@ import { type Insets, useInsets, useWindow } from '../../platform/display';
 import { useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import { CAMERA_BUTTON_SIZE } from '../hud/CameraButton';
 import type { DroppedPin } from '../hud/pinName';
+import { FRAME_PADDING, fittedPadding } from '../map/camera/cameraMath';
 import type { CameraModeControl } from '../map/camera/useCameraMode';
 import { MAP_CREDIT_HEIGHT } from '../map/MapCredit';
 import { MapSurface, type MapSurfaceProps } from '../map/MapSurface';
@@ -103,14 +104,14 @@ function useDotInsets(turn: MapTurn, stacks: Stacks): (dotAt: number) => Insets 
   return dotAt => ({ ...dotInsets(covering, height, dotAt), left: 0, right: 0 });
 }
 
-/** Upper cards that end farther down than this many points leave a framed route less room than usual. */
-const LOW_CARDS = 276;
+/** Points; a place that is framed is drawn about its middle. */
+const PLACE_ROOM = 24;
 
 /** Where the cards leave room: for the map's credit, and for a route that is shown whole. */
 function useFreeSpace(
   turn: MapTurn,
   barHeight: number,
-  { top }: Stacks,
+  stacks: Stacks,
 ): Pick<MapSurfaceProps, 'creditAt' | 'framePadding'> {
   const { width, height } = useWindow();
   const { bottom } = useInsets();
@@ -124,11 +125,17 @@ function useFreeSpace(
       framePadding: { top: 40, bottom: bar + 28, left, right: 60 },
     };
   }
-  // In line with the camera button.
-  const button = bar + OVERLAY.bottomGap + CAMERA_BUTTON_SIZE / 2;
+  const aboveBar = bar + OVERLAY.bottomGap;
+  const covered = {
+    ...FRAME_PADDING,
+    top: stacks.top + PLACE_ROOM,
+    bottom: Math.max(stacks.bottom, aboveBar + CAMERA_BUTTON_SIZE) + PLACE_ROOM,
+  };
+  const usual = fittedPadding(FRAME_PADDING, { width, height });
+  const isUsual = covered.top <= usual.top && covered.bottom <= usual.bottom;
   return {
-    creditAt: { bottom: button - MAP_CREDIT_HEIGHT / 2, left: 18 },
-    // With the status open, the usual padding would leave what is framed behind the cards.
-    framePadding: top > LOW_CARDS ? { top: top + 24, bottom: bar + 52, left: 60, right: 60 } : undefined,
+    // In line with the camera button.
+    creditAt: { bottom: aboveBar + (CAMERA_BUTTON_SIZE - MAP_CREDIT_HEIGHT) / 2, left: 18 },
+    framePadding: isUsual ? undefined : covered,
   };
 }

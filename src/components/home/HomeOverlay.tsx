@@ -21,6 +21,8 @@ interface HomeOverlayProps {
 
 /** So much of the top stack stays whatever stands below it: the status. */
 const TOP_MIN_HEIGHT = 64;
+/** Below it, the dot stays to be seen. */
+const DOT_HEIGHT = 56;
 
 /** Two stacks of cards over the map: above and below the road ahead, or left and right of it in a wide window. */
 export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts }: HomeOverlayProps) {
@@ -34,7 +36,7 @@ export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts 
     paddingRight: insets.right + OVERLAY.side,
   };
   const [controlsHeight, setControlsHeight] = useState(0);
-  const above = edges.paddingTop + (isWide ? 0 : TOP_MIN_HEIGHT + OVERLAY.bottomGap);
+  const above = edges.paddingTop + (isWide ? 0 : TOP_MIN_HEIGHT + DOT_HEIGHT);
   const room = height - above - OVERLAY.bottomGap - controlsHeight - edges.paddingBottom;
   return (
     <View style={[styles.overlay, isWide && styles.wide, edges]}>

@@ -59,6 +59,7 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
   ],
 
   ['offers to place a car that is lost', { position: LOST }, 'placeOffer |'],
+  ['once, also for a route that waits', { position: LOST, isRouteHeld: true }, '| heldRoute'],
   ['but not while it moves', { position: { ...LOST, speedMps: 1 } }, '|'],
   ['or may move', { position: { ...LOST, speedMps: undefined } }, '|'],
   ['nor where it was parked', { position: { ...LOST, restsOnParkedPose: true } }, '|'],
@@ -103,6 +104,8 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
   ],
 
   ['invites to the tour once there is a car to show', { isTourOffered: false }, '| tourInvite'],
+  ['but nobody on the road', { isTourOffered: false, position: { ...STANDING, speedMps: 17 } }, '|'],
+  ['nor on the way to it', { isTourOffered: false, isRouteHeld: true }, '| heldRoute'],
   ['invites nobody who looks at a pin', { isTourOffered: false, hasPin: true }, '| pin'],
   ['keeps the pin of the tour to the map', { isTouring: true, hasPin: true }, '|'],
   ['invites to the lessons', { isLessonsInviteDue: true }, '| lessonsInvite'],

@@ -105,7 +105,8 @@ export function homeCards(state: HomeState): HomeCards {
     manualChip: expanded && showsManual,
     region: !isPlacing,
     placing: isPlacing,
-    placeOffer: offersPlacing,
+    // The card of a held route offers it itself.
+    placeOffer: offersPlacing && !state.isRouteHeld,
     locationOff: !isPlacing && position !== null && !isGranted,
     manualQuestion: !isPlacing && manual?.asking === true,
     onTheWay: !isPlacing && state.isOnTheWay,
@@ -118,15 +119,17 @@ export function homeCards(state: HomeState): HomeCards {
 
   const isUndisturbed = !isTouring && !state.hasPin && !isPlacing;
   const invites = state.hasMap && isUndisturbed && !poseQuestion;
-  const isDriving = state.isRecording || route !== null || speedMps > MOVING_MPS;
+  const isMoving = speedMps > MOVING_MPS;
+  const isDriving = state.isRecording || route !== null || isMoving;
+  const hasWayToGo = route !== null || state.isRouteHeld;
   const isUntaught = state.isLessonsInviteDue && state.lessonsDone === 0;
   const bottom: Record<BottomCard, boolean> = {
     heldRoute: !isPlacing && state.isRouteHeld,
     atStop: !isPlacing && route?.atStop !== undefined,
     passedStop: !isPlacing && route?.passedStop !== undefined && !route.atStop,
     pin: state.hasPin && !isTouring,
-    tourInvite: invites && position !== null && !state.isTourOffered,
-    lessonsInvite: invites && state.isTourOffered && isUntaught && !isDriving && !state.isRouteHeld,
+    tourInvite: invites && position !== null && !state.isTourOffered && !isMoving && !hasWayToGo,
+    lessonsInvite: invites && state.isTourOffered && isUntaught && !isDriving && !hasWayToGo,
   };
 
   return {

@@ -85,12 +85,11 @@ export interface MapSurfaceProps {
   control?: Ref<MapControlHandle>;
   /** Zoom levels by which the camera follows nearer. */
   followZoomShift?: number;
-  /** Kept free round a route that is shown whole, in points. */
+  /** What cards cover when a route is shown whole, in points; without it the usual room stays free. */
   framePadding?: Insets;
 }
 
 const NO_INSETS: Insets = { top: 0, bottom: 0, left: 0, right: 0 };
-const FRAME_PADDING: Insets = { top: 300, bottom: 260, left: 60, right: 60 };
 const CREDIT_AT = { bottom: 8, left: 18 };
 /** Where a map without a region begins. */
 const FIRST_ZOOM = 15.4;
@@ -137,7 +136,7 @@ function DrivenMap({
   headingUpDotAt = 0.8,
   control,
   followZoomShift = 0,
-  framePadding = FRAME_PADDING,
+  framePadding,
 }: MapSurfaceProps & { scheme: Scheme; style: MapStyle }) {
   const palette = Colors[scheme];
   const { installed } = useMapPacks();

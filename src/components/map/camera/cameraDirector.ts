@@ -4,7 +4,14 @@ import type { Insets } from '../../../platform/display';
 import type { CameraMove, MapCameraHandle, MapRegion } from '../../../platform/map';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import type { PlacingStep } from '../placing';
-import { boundsOf, fittedPadding, framedCamera, type Size } from './cameraMath';
+import {
+  boundsOf,
+  FRAME_KEEPS_BETWEEN,
+  FRAME_PADDING,
+  fittedPadding,
+  framedCamera,
+  type Size,
+} from './cameraMath';
 import type { CameraMode } from './cameraMode';
 import type { ModeCamera } from './followCamera';
 
@@ -27,7 +34,8 @@ export interface CameraWish {
   /** Where the satellites put the car while they are not believed. */
   ghost: LatLon | null;
   view: Size;
-  framePadding: Insets;
+  /** What cards cover; without it the usual room stays free. */
+  framePadding?: Insets;
   /** The middle of the map while the car is being placed. */
   onCenter?(center: LatLon): void;
   onUserInteraction(): void;
@@ -159,7 +167,9 @@ export class CameraDirector {
   private frame(places: LatLon[]): void {
     if (places.length < 2 || !this.wish) return;
     const { view, framePadding } = this.wish;
-    const padding = fittedPadding(framePadding, view);
+    const padding = framePadding
+      ? fittedPadding(framePadding, view, FRAME_KEEPS_BETWEEN)
+      : fittedPadding(FRAME_PADDING, view);
     const target = framedCamera(boundsOf(places), padding, view);
     this.camera()?.ease({ ...target, bearing: 0, pitch: 0, padding, durationMs: FRAME_MS });
   }

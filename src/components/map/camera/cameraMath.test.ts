@@ -1,6 +1,13 @@
 import { expect, it } from 'vitest';
 import type { Bounds } from '../../../platform/map';
-import { fittedPadding, framedCamera, pannedCenter, shiftedFollowZoom, zoomedCenter } from './cameraMath';
+import {
+  FRAME_KEEPS_BETWEEN,
+  fittedPadding,
+  framedCamera,
+  pannedCenter,
+  shiftedFollowZoom,
+  zoomedCenter,
+} from './cameraMath';
 
 const PHONE = { width: 390, height: 844 };
 const PADDING = { top: 300, bottom: 260, left: 60, right: 60 };
@@ -41,6 +48,8 @@ it('leaves two fifths of a low view free', () => {
     right: 60,
   });
   expect(fittedPadding(PADDING, { width: 0, height: 0 })).toEqual(PADDING);
+  // Enough between cards, which hide what is behind them.
+  expect(fittedPadding(PADDING, { width: 390, height: 630 }, FRAME_KEEPS_BETWEEN)).toEqual(PADDING);
 });
 
 it('pans and zooms about a place', () => {

@@ -5,8 +5,12 @@ import type { Bounds } from '../../../platform/map';
 
 /** How far the driver may shift the zooms at which the camera follows. */
 export const FOLLOW_ZOOM_SHIFT = { min: -4, max: 2 };
-/** Of its width and height, so much of a view stays for what is framed, whatever covers the rest. */
+/** Points that stay free around what is framed, where nothing says what covers the map. */
+export const FRAME_PADDING: Insets = { top: 300, bottom: 260, left: 60, right: 60 };
+/** Of its width and height, so much of a view stays for what is framed. */
 export const FRAME_KEEPS = 0.4;
+/** The same between cards that really are there: behind them nothing would be seen. */
+export const FRAME_KEEPS_BETWEEN = 0.1;
 export const FRAME_MAX_ZOOM = 18;
 /** A flung map goes on for so long at the finger's speed, … */
 export const FLING_S = 0.3;
@@ -47,14 +51,18 @@ export function boundsOf(places: Iterable<LatLon>): Bounds {
 }
 
 /** The padding, made smaller where it would leave too little of the view. */
-export function fittedPadding({ top, bottom, left, right }: Insets, { width, height }: Size): Insets {
-  const across = shrinkage(left + right, width);
-  const upward = shrinkage(top + bottom, height);
+export function fittedPadding(
+  { top, bottom, left, right }: Insets,
+  { width, height }: Size,
+  keeps = FRAME_KEEPS,
+): Insets {
+  const across = shrinkage(left + right, width, keeps);
+  const upward = shrinkage(top + bottom, height, keeps);
   return { top: top * upward, bottom: bottom * upward, left: left * across, right: right * across };
 }
 
-function shrinkage(padding: number, size: number): number {
-  const most = (1 - FRAME_KEEPS) * size;
+function shrinkage(padding: number, size: number, keeps: number): number {
+  const most = (1 - keeps) * size;
   return size > 0 && padding > most ? most / padding : 1;
 }
 

@@ -27,7 +27,7 @@ export interface MapCameraInput {
   placing: PlacingStep;
   placeFrom: LatLon | null;
   overview: number | null;
-  framePadding: Insets;
+  framePadding?: Insets;
   onCenter?(center: LatLon): void;
   onUserInteraction(): void;
   logCamera?(text: string): void;
