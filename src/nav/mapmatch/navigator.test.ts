@@ -7,7 +7,14 @@ import { TiledRoadGraph } from './graph/roadGraph';
 import { Navigator } from './navigator';
 import type { NavConfig } from './navigator/config';
 import type { FixOutcome } from './navigator/records';
-import { type Drive, type DriveOptions, routeThrough, simulateDrive, truePoseAt } from './sim/drive';
+import {
+  type Drive,
+  type DriveOptions,
+  type Interference,
+  routeThrough,
+  simulateDrive,
+  truePoseAt,
+} from './sim/drive';
 
 const TOWN = drawnGraph(
   `
@@ -23,6 +30,22 @@ const TOWN = drawnGraph(
   { metres: 30 },
 );
 const WAY = 'IEFBCGKLHD'; // 2.2 km, four minutes
+
+const OPEN_ROAD = drawnGraph(
+  `
+  A---------------+
+                   \\
+                    B
+                     \\
+                      +------------C
+                                   |
+                                   |
+                                   D
+  `,
+  { metres: 320, roads: { ABCD: 'motorway' } },
+);
+const ON_OPEN_ROAD = { fromS: 100, toS: 360 };
+const AIRPORT: LatLon = { lat: 45.05, lon: 33.97 };
 
 const roadsOf = (drawn: DrawnGraph) =>
   new TiledRoadGraph(memorySource(drawn.bytes), new LocalFrame(Object.values(drawn.at)[0]));
@@ -130,6 +153,22 @@ describe('the dot', { timeout: 30_000 }, () => {
     expect(trustAt(170)).toBe('TRUSTED');
   });
 
+  it.each<[string, Interference]>([
+    ['circle a far airport as fast', { kind: 'spoofed', to: AIRPORT, circlingMps: 30, ...ON_OPEN_ROAD }],
+    ['drive beside it', { kind: 'reflected', headingRad: 1, awayM: 1000, ...ON_OPEN_ROAD }],
+    ['drive ten seconds behind it', { kind: 'replayed', lateS: 10, ...ON_OPEN_ROAD }],
+  ])(
+    'stays with a car that drives on and on while the fixes %s, and trusts true ones at once',
+    (_, attack) => {
+      const legs = [{ toM: 12_000, thenStandS: 0 }];
+      const trip = drive('ABCD', { legs, satellites: { interference: [attack] } }, OPEN_ROAD);
+      const { moments, trustAt } = follow(new Navigator(), trip);
+      const { fromS, toS } = ON_OPEN_ROAD;
+      expect(moments.filter(m => m.atS > fromS && m.atS < toS && m.trust === 'TRUSTED')).toEqual([]);
+      expect(trustAt(toS + 6)).toBe('TRUSTED');
+    },
+  );
+
   it.each([
     ['drags it on and on', 2, undefined, 90, withRoads(), 30, 5],
     ['stops 200 m off and stays there', 4, 200, 90, withRoads(), 30, 5],
@@ -234,6 +273,23 @@ describe('the dot', { timeout: 30_000 }, () => {
     const { worstM } = follow(next, drive('FGCDH', { satellites: jammed(0) }));
     expect(worstM(0)).toBeLessThan(20);
   });
+
+  it.each(['obd', 'none'] as const)(
+    'takes the word of the driver who opened the app in the midst of spoofing, with speed from: %s',
+    speed => {
+      const circle = { kind: 'spoofed' as const, to: AIRPORT, circlingMps: 10, fromS: 0, toS: 150 };
+      const trip = drive(WAY, { car: { speed }, satellites: { interference: [circle] } });
+      const nav = new Navigator();
+      const tUs = trip.truth.startUs + 60e6;
+      follow(nav, trip, 60);
+      nav.setPosition({ ...truePoseAt(trip.truth, tUs), posSigmaM: 10, headingSigmaRad: 0.26 });
+      const rest = { ...trip, inputs: trip.inputs.filter(input => input.tUs > tUs) };
+      const { moments, worstM } = follow(nav, rest);
+      expect(moments.filter(m => m.atS > 62 && m.atS < 150 && m.trust === 'TRUSTED')).toEqual([]);
+      expect(moments.find(m => m.atS > 150 && m.trust === 'TRUSTED')!.atS).toBeLessThan(157);
+      expect(worstM(160)).toBeLessThan(15);
+    },
+  );
 
   it('comes back to true fixes after a false one was trusted', () => {
     const trip = drive(WAY, { satellites: jammed(40, 130) });

@@ -39,6 +39,17 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   /** The same where the dead reckoning was sure when the episode began. */
   verifyConfirmedM: 2000,
   verifyTests: 3,
+  /**
+   * Who comes from out of the car's reach must move like it for longer than the fixes before did, once they had for so long, …
+   */
+  vouchedM: 1000,
+  /** … and for so many times the way from the dead reckoning: it is seldom off by a tenth of what it drove. */
+  jumpScale: 10,
+  /** A stream on its way to prove itself is compared with where it was so often, … */
+  proofEveryM: 100,
+  /** … and back to here. Beyond that the car's own track bends too much. */
+  proofWindowM: 1500,
+  proofWindowUs: 180_000_000,
   /** Where there is a map, so many of its fixes must lie on roads that run their way. */
   verifyRoadShare: 0.75,
   /**

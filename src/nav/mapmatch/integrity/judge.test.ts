@@ -52,6 +52,12 @@ class Drive {
     return Array.from({ length: seconds }, () => this.go(1).fix(offM, options));
   }
 
+  /** The dead reckoning goes back to the car. */
+  undoSlip(): void {
+    const at = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, 0) };
+    this.judge.onSlipUndone({ ...at, sigmaM: 10, distanceM: this.east, unknownSpeedS: 0 });
+  }
+
   get trust() {
     return this.judge.state(this.tS * 1e6);
   }
@@ -162,14 +168,16 @@ describe('GnssIntegrity', () => {
     expect(words(verdicts.slice(0, 19))).toEqual(Array(19).fill('far'));
   });
 
-  it('believes a refused stream only after 2 km when the dead reckoning was sure before', () => {
+  it.each([
+    ['two kilometres', 30, 2],
+    ['ten times its way from a car that satellites had followed for longer', 110, 4],
+  ])('believes fixes that jumped and move like the car after %s', (_, trustedS, afterKm) => {
     const drive = new Drive();
-    drive.fixes(30);
+    drive.fixes(trustedS);
     expect(drive.go(1).fix(400).verdict).toBe('jump');
-    // The first 340 m still end in jumps from the last trusted fix, and the two kilometres begin after them.
-    const verdicts = drive.fixes(240, 400);
+    const verdicts = drive.fixes(450, 400);
     const believed = words(verdicts).indexOf('ok');
-    expect(believed).toBeGreaterThan(200 + 30);
+    expect(believed / 100).toBeCloseTo(afterKm, 0);
     expect(verdicts[believed]).toMatchObject({ verified: true });
   });
 
@@ -182,7 +190,7 @@ describe('GnssIntegrity', () => {
     const drive = new Drive();
     drive.fixes(30);
     drive.go(1).fix(60, { slips: true });
-    drive.judge.onSlipUndone();
+    drive.undoSlip();
     for (let offM = 60; offM <= carriedM; offM += 5) drive.go(1, 0).fix(offM, options);
     const verdicts = drive.fixes(1100, Math.max(60, carriedM), { drSigmaM: 40, ...options });
     const believed = words(verdicts).indexOf('ok');
@@ -197,7 +205,7 @@ describe('GnssIntegrity', () => {
     const drive = new Drive();
     drive.fixes(30);
     drive.go(1).fix(60, { slips: true });
-    drive.judge.onSlipUndone();
+    drive.undoSlip();
     expect(words(drive.fixes(10, offM, { drSigmaM: 50 })).includes('ok')).toBe(back);
   });
 

@@ -1,9 +1,11 @@
 import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
 import type { NavFix } from '../inputs';
+import { clamp } from '../particles/arithmetic';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
+import { Proof } from './proof';
 import { FixQuality } from './quality';
-import { combinedSigma, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
+import { combinedSigma, leapt, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
 import { type ShapeResult, ShapeTest } from './shape';
 
 export type TrustState = 'TRUSTED' | 'UNTRUSTED' | 'REACQUIRING' | 'NO_FIX';
@@ -47,8 +49,6 @@ export interface IntegrityVerdict {
 interface Episode {
   kind: 'far' | 'spoof';
   sinceUs: number;
-  /** The odometer at its beginning. */
-  fromM: number;
   /** The dead reckoning was confirmed by satellites right before. */
   drConfirmed: boolean;
   refusedSegment: number;
@@ -56,16 +56,13 @@ interface Episode {
   streak: { count: number; sinceUs: number } | null;
   /** How far the fixes had slipped from the car when that was seen. */
   slippedM: number;
-  verify: Verification;
+  /** The refused segment began out of the car's reach. */
+  jumped: boolean;
+  verify: Proof;
 }
 
-/** A stream of fixes on its way to prove itself: the odometer at its beginning, and the shape tests passed since. */
-interface Verification {
-  fromM: number;
-  tests: number;
-  /** The stream had been believed until it slipped away from the car. */
-  slipped: boolean;
-}
+/** Where the car is by another word than that of satellites. */
+export type KnownPlace = Omit<SeenFix, 'track' | 'segment'>;
 
 const NO_SEGMENT = -1;
 
@@ -82,6 +79,8 @@ export class GnssIntegrity {
   /** The first one since the car last moved. */
   private stoodFrom: SeenFix | null = null;
   private lastTrusted: SeenFix | null = null;
+  /** The odometer when such fixes began. */
+  private trustedFromM = 0;
   /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
   private trustedBefore: SeenFix | null = null;
   /** The filter took the latest accepted fix. */
@@ -109,21 +108,32 @@ export class GnssIntegrity {
     return this.episode !== null;
   }
 
+  /** Whether the refused fixes lay out of the car's reach from the first. */
+  get sawJump(): boolean {
+    return this.episode?.jumped === true;
+  }
+
   /** Judges a satellite fix. */
   check(fix: NavFix, context: IntegrityContext): IntegrityVerdict {
     const seen = this.see(fix, context);
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 
+    if (this.episode && this.stoodFrom && haversineM(this.stoodFrom, seen) > this.config.carriedM) {
+      this.onCarried(this.episode);
+    }
+    const last = this.lastTrusted;
+    const { episode } = this;
+    // Which of two streams lied is not said yet, so after its jump the new one may prove itself.
+    const goesOn = episode?.jumped === true && episode.refusedSegment === seen.segment;
+    // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
+    if (!goesOn && last && outOfReach(last, seen, this.config) && !this.nearSureHypothesis(seen, context)) {
+      return this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
+    }
+
     if (context.slip) {
       const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
       if (this.episode) this.episode.slippedM = context.slip.slippedM;
       return verdict;
-    }
-
-    const last = this.lastTrusted;
-    // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
-    if (last && outOfReach(last, seen, this.config) && !this.nearSureHypothesis(seen, context)) {
-      return this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
     }
 
     const shape = this.shape.compare(seen);
@@ -149,12 +159,24 @@ export class GnssIntegrity {
 
   /**
    * The dead reckoning has gone back to where the car's own instruments have it. Nobody knows since when the fixes lied,
-   * so none of them is a place to start from.
+   * so this place stands for the last one that was believed.
    */
-  onSlipUndone(): void {
-    this.lastTrusted = null;
-    this.trustedBefore = null;
+  onSlipUndone(place: KnownPlace): void {
+    this.startFrom(place);
     if (this.episode) this.episode.drConfirmed = true;
+  }
+
+  /** The driver has said where the car is, whatever the fixes said until now. */
+  onPlaced(place: KnownPlace): void {
+    this.episode = null;
+    this.lastOnDr = false;
+    this.trustedFromM = place.distanceM;
+    this.startFrom(place);
+  }
+
+  private startFrom(place: KnownPlace): void {
+    this.lastTrusted = { ...place, track: null, segment: NO_SEGMENT };
+    this.trustedBefore = null;
   }
 
   state(tUs: number): TrustState {
@@ -184,14 +206,28 @@ export class GnssIntegrity {
     if (previous && tUs < previous.tUs) return seen;
     const jumped = previous !== null && outOfReach(previous, seen, config);
     // Another stream begins, which has to prove itself anew.
-    if (jumped && this.episode) this.episode.verify = { fromM: distanceM, tests: 0, slipped: false };
+    if (jumped && this.episode) this.episode.verify = new Proof(distanceM, false, config);
     if (!previous || tUs - previous.tUs > config.continuityUs || jumped) {
       this.segment += 1;
       seen.segment = this.segment;
     }
     this.lastSeen = seen;
-    if (!this.stoodFrom || distanceM > this.stoodFrom.distanceM) this.stoodFrom = seen;
+    if (
+      !this.stoodFrom ||
+      distanceM > this.stoodFrom.distanceM ||
+      (previous && leapt(previous, seen, config))
+    ) {
+      this.stoodFrom = seen;
+    }
     return seen;
+  }
+
+  /** The car stands on something that moves, so it is not where it was, and its fixes never slipped away. */
+  private onCarried(episode: Episode): void {
+    this.lastTrusted = null;
+    this.trustedBefore = null;
+    episode.verify.slipped = false;
+    episode.jumped = false;
   }
 
   /** Without an episode a fix is believed, unless it ends a gap far from everywhere the car may be. */
@@ -206,12 +242,12 @@ export class GnssIntegrity {
     this.episode = {
       kind: 'far',
       sinceUs: seen.tUs,
-      fromM: distanceM,
       drConfirmed: false,
       refusedSegment: NO_SEGMENT,
       streak: null,
       slippedM: 0,
-      verify: { fromM: distanceM, tests: 0, slipped: false },
+      jumped: false,
+      verify: new Proof(distanceM, false, this.config),
     };
     this.noteRefused(seen, fix);
     return { verdict: 'far', detail: farDetail(nearestM(hypotheses), last, seen) };
@@ -225,7 +261,7 @@ export class GnssIntegrity {
     context: IntegrityContext,
     shapePassed: boolean,
   ): IntegrityVerdict {
-    if (shapePassed) episode.verify.tests += 1;
+    episode.verify.note(seen, shapePassed);
     if (this.isBack(episode, seen, context)) {
       episode.streak ??= { count: 0, sinceUs: seen.tUs };
       episode.streak.count += 1;
@@ -238,12 +274,11 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
-    const carriedM = this.stoodFrom ? haversineM(this.stoodFrom, seen) : 0;
-    if (carriedM > this.config.carriedM) episode.verify.slipped = false;
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
       const { hypotheses } = context;
       const where = hypotheses ? `, ${distance(nearestM(hypotheses))} from the dead reckoning` : '';
+      this.trustedFromM = episode.verify.fromM;
       return {
         ...this.accept(seen, fix, `moved like the car for ${distance(movedM)}${where}`),
         verified: true,
@@ -278,20 +313,29 @@ export class GnssIntegrity {
   ): boolean {
     const { verifyTests, verifyRoadShare } = this.config;
     if (roadShare !== null && roadShare < verifyRoadShare) return false;
-    const plausible =
-      episode.kind === 'far' ||
-      episode.drConfirmed ||
-      !hypotheses ||
-      hypotheses.some(h => this.notFar(h, seen));
-    const neededM = this.wayToProve(episode, wholeRoadShare);
-    return plausible && movedM >= neededM && episode.verify.tests >= verifyTests;
+    if (episode.verify.tests < verifyTests) return false;
+    const awayM = hypotheses ? nearestM(hypotheses) : 0;
+    const near = episode.kind === 'far' || !hypotheses || hypotheses.some(h => this.notFar(h, seen));
+    return movedM >= this.wayToProve(episode, { near, awayM, wholeRoadShare });
   }
 
-  private wayToProve({ drConfirmed, verify }: Episode, wholeRoadShare: number | null): number {
-    const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare } = this.config;
-    if (!drConfirmed) return verifyM;
-    const onRoads = wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare;
-    return verify.slipped && !onRoads ? verifySlippedM : verifyConfirmedM;
+  private wayToProve(
+    { drConfirmed, jumped, verify }: Episode,
+    { near, awayM, wholeRoadShare }: { near: boolean; awayM: number; wholeRoadShare: number | null },
+  ): number {
+    const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare, vouchedM, jumpScale } =
+      this.config;
+    // Where nothing but false fixes may have vouched for the dead reckoning, its word delays true ones and no more.
+    if (!drConfirmed) return near ? verifyM : verifyConfirmedM;
+    if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
+    if (verify.slipped) return verifySlippedM;
+    if (!jumped || this.trustedForM < vouchedM) return verifyConfirmedM;
+    return clamp(Math.max(this.trustedForM, jumpScale * awayM), verifyConfirmedM, verifySlippedM);
+  }
+
+  /** How far the car has driven with the fixes that were believed last. */
+  private get trustedForM(): number {
+    return this.lastTrusted ? this.lastTrusted.distanceM - this.trustedFromM : 0;
   }
 
   private accept(seen: SeenFix, fix: NavFix, detail?: string): IntegrityVerdict {
@@ -300,6 +344,7 @@ export class GnssIntegrity {
       this.quality.trust();
     }
     if (this.lastTrusted && this.lastTrusted.segment !== seen.segment) this.trustedBefore = this.lastTrusted;
+    if (!this.lastTrusted) this.trustedFromM = seen.distanceM;
     this.lastTrusted = seen;
     this.lastOnDr = false;
     this.quality.note({ tUs: fix.tUs, hAccM: fix.hAccM, usable: true, distanceM: seen.distanceM });
@@ -308,19 +353,21 @@ export class GnssIntegrity {
 
   private refuse(seen: SeenFix, fix: NavFix, verdict: VerdictWord, detail: string): IntegrityVerdict {
     const { episode } = this;
+    const jumped =
+      verdict === 'jump' || (episode?.jumped === true && episode.refusedSegment === seen.segment);
     const slipped = this.lastTrusted?.segment === seen.segment || episode?.verify.slipped === true;
-    const verify = { fromM: seen.distanceM, tests: 0, slipped };
+    const verify = new Proof(seen.distanceM, slipped, this.config);
     if (episode?.kind === 'spoof') {
-      Object.assign(episode, { refusedSegment: seen.segment, streak: null, verify });
+      Object.assign(episode, { refusedSegment: seen.segment, streak: null, jumped, verify });
     } else {
       this.episode = {
         kind: 'spoof',
         sinceUs: episode?.sinceUs ?? seen.tUs,
-        fromM: episode?.fromM ?? seen.distanceM,
         drConfirmed: !episode && this.lastOnDr,
         refusedSegment: seen.segment,
         streak: null,
         slippedM: 0,
+        jumped,
         verify,
       };
     }

@@ -43,6 +43,11 @@ export function outOfReach(from: SeenFix, to: SeenFix, config: IntegrityConfig):
   return haversineM(from, to) > reachM(from, to, config);
 }
 
+/** Whether nothing on wheels or water can have come from one fix to the other. */
+export function leapt(from: SeenFix, to: SeenFix, { maxSpeedMps, reachMarginM }: IntegrityConfig): boolean {
+  return haversineM(from, to) > (maxSpeedMps * Math.max(0, to.tUs - from.tUs)) / 1_000_000 + reachMarginM;
+}
+
 export function combinedSigma(a: number, b: number): number {
   return Math.sqrt(a * a + b * b);
 }

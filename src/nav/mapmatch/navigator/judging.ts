@@ -1,7 +1,8 @@
+import type { LatLon } from '../../geo/frame';
 import { hypot } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
-import type { DrHypothesis, IntegrityVerdict } from '../integrity/judge';
+import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/judge';
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
 import { SQRT_68 } from './config';
@@ -50,7 +51,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const { integrity, map } = s;
   const hypotheses = hypothesesFor(s, place);
   map.fixFit.note(s.stats.obdDistanceM, () => isOnRoad(s, fix, place));
-  const slip = hearWitnesses(s, fix, place);
+  // Witnesses tell when fixes leave the car, and these were never with it.
+  const slip = integrity.sawJump ? null : hearWitnesses(s, fix, place);
   const { distrusts } = integrity;
   const { e, n } = s.relHistory.at(place.atUs) ?? s.rel;
   const verdict = integrity.check(fix, {
@@ -66,10 +68,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   // After a long way alone the dead reckoning may be off by more than it knows. The first true fixes then tell where the car
   // is, and their courses which way it faces; the one must not be reckoned from the other.
   if (distrusts && !integrity.distrusts) s.filter?.ekf.separatePosition();
-  if (verdict.verdict === 'shape') {
-    const witness = slip?.ekf ?? (s.filter && s.witnesses.against(s.filter.ekf));
-    if (witness) goBackTo(s, witness);
-  }
+  const witness = betterWitness(s, verdict, slip);
+  if (witness) goBackTo(s, witness);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
 }
 
@@ -118,9 +118,23 @@ function courseNow(
   return courseRad + filter.ekf.psi - filter.at(atUs).psi;
 }
 
+/** Who knows better than the filter where the car is, now that the fixes were found out. */
+function betterWitness(s: NavState, { verdict }: IntegrityVerdict, slip: Slip | null): DrEkf | null {
+  if (verdict === 'shape' && slip) return slip.ekf;
+  // A spoofer may have led the filter astray before the fixes jumped.
+  return (verdict === 'shape' || verdict === 'jump') && s.filter ? s.witnesses.against(s.filter.ekf) : null;
+}
+
+/** A place that the judge may start from, known by another word than that of satellites. */
+export function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): KnownPlace {
+  const { obdDistanceM: distanceM, unknownSpeedS } = s.stats;
+  return { tUs: s.lastTUs ?? 0, lat, lon, sigmaM, distanceM, unknownSpeedS };
+}
+
 /** Puts the filter back to where a witness has the car, before the fixes led it astray. */
 function goBackTo(s: NavState, witness: DrEkf): void {
-  s.integrity.onSlipUndone();
+  const { east, north, positionSigma } = witness;
+  s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma));
   s.filter = new TrackedFilter(witness);
   if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
   if (s.twin) s.twin = s.filter.clone();

@@ -5,6 +5,7 @@ import { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
 import { isSatelliteFix } from '../integrity/satellite';
 import { clearDoubt } from './doubt';
+import { knownPlace } from './judging';
 import {
   isPlacedOffRoads,
   mapMatchAgrees,
@@ -15,6 +16,7 @@ import {
 import { mapPose } from './mapStartCheck';
 import { askMatcher } from './matcher';
 import type { DriverPosition, InitMethod, NavPose } from './records';
+import { RoadFit } from './roadFit';
 import { type Anchor, dropFilter, freshSpeed, type NavState } from './state';
 import { TrackedFilter } from './trackedFilter';
 
@@ -125,6 +127,8 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   s.driverSaidAtM = s.stats.obdDistanceM;
   dropFilter(s);
   s.witnesses.clear();
+  s.integrity.onPlaced(knownPlace(s, position, posSigma));
+  s.map.fixFit = new RoadFit();
   s.parked.frozen = null;
   s.storedPose.coarseRejected = 0;
   s.storedPose.doubtedBy = null;
