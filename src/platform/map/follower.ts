@@ -109,8 +109,9 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
 
   return {
     feed(next) {
-      motion = feedPuck(motion, next, nowMs());
-      wake();
+      const before = motion;
+      motion = feedPuck(before, next, nowMs());
+      if (motion !== before) wake();
     },
     setPuck(style, nextAnchor) {
       puck.setStyle(style);

@@ -1,5 +1,13 @@
 import { describe, expect, it } from 'vitest';
-import { feedPuck, isGliding, PUCK_JUMPS, type PuckFeed, type PuckMotion, puckPose } from './puckMotion';
+import {
+  feedPuck,
+  isGliding,
+  PUCK_IN_DOUBT,
+  PUCK_JUMPS,
+  type PuckFeed,
+  type PuckMotion,
+  puckPose,
+} from './puckMotion';
 
 const feed = (change: Partial<PuckFeed>): PuckFeed => ({
   lat: 0,
@@ -13,7 +21,7 @@ const feed = (change: Partial<PuckFeed>): PuckFeed => ({
 });
 
 /** Feeds in order, each at its time; the last motion. */
-function play(...feeds: [atMs: number, change: Partial<PuckFeed>][]): PuckMotion {
+function play(...feeds: (readonly [atMs: number, change: Partial<PuckFeed>])[]): PuckMotion {
   return feeds.reduce<PuckMotion | null>(
     (motion, [atMs, change]) => feedPuck(motion, feed(change), atMs),
     null,
@@ -48,6 +56,18 @@ describe('the puck between fed positions', () => {
   it('turns with the compass without slowing on its way', () => {
     const compass = play([0, {}], [1000, { lat: 8 }], [1050, { lat: 8, courseDeg: 90 }]);
     expect(puckPose(compass, 1100)).toMatchObject({ lat: 8, courseDeg: 90 });
+  });
+
+  it('stays as it is for all that nobody would see of a standing car', () => {
+    const standing = { lat: 46, lon: 30, courseDeg: 359.99, leadMs: 0 };
+    const motion = play([0, standing]);
+    const fedAgain = (change: Partial<PuckFeed>) => feedPuck(motion, feed({ ...standing, ...change }), 1000);
+    expect(fedAgain({ lat: 46 + 2e-6, lon: 30 - 2e-6, courseDeg: 0.02 })).toBe(motion);
+    const news = [{ lat: 46.00001 }, { lon: 30.00001 }, { courseDeg: 1 }, { flags: PUCK_IN_DOUBT }];
+    for (const change of news) expect(fedAgain(change)).not.toBe(motion);
+    // Each step of a slow car is small, and they add up.
+    const crept = play(...[0, 1, 2, 3, 4].map(i => [1000 * i, { leadMs: 0, lat: 2e-6 * i }] as const));
+    expect(puckPose(crept, 9000).lat).toBeGreaterThan(5e-6);
   });
 
   it('comes to rest', () => {

@@ -9,6 +9,12 @@ export const PUCK_HIDDEN = 4;
 const SETTLE_MS = 300;
 /** The compass turns the cone this fast, however long the way to the position takes. */
 const TURN_MS = 120;
+/**
+ * The place of a standing car is never quite at rest, nor its direction, and each step has the whole map drawn anew.
+ * Less than this is a pixel in a street.
+ */
+const UNSEEN = { m: 0.3, deg: 0.1 };
+const M_PER_DEG = 111_195;
 
 export interface PuckPose extends LatLon {
   accuracyM: number;
@@ -46,10 +52,10 @@ export interface PuckMotion {
   hidden: boolean;
 }
 
-/** The motion after a fed position; the first one of all jumps. */
+/** The motion after a fed position, the same object when there is nothing new to see. The first one of all jumps. */
 export function feedPuck(before: PuckMotion | null, feed: PuckFeed, nowMs: number): PuckMotion {
   const jumps = before === null || (feed.flags & PUCK_JUMPS) !== 0;
-  return {
+  const next: PuckMotion = {
     place: nextPlace(jumps ? null : before.place, feed, nowMs),
     course: Number.isNaN(feed.courseDeg)
       ? null
@@ -59,6 +65,11 @@ export function feedPuck(before: PuckMotion | null, feed: PuckFeed, nowMs: numbe
     doubt: (feed.flags & PUCK_IN_DOUBT) !== 0,
     hidden: (feed.flags & PUCK_HIDDEN) !== 0,
   };
+  return before && isSame(before, next) ? before : next;
+}
+
+function isSame(a: PuckMotion, b: PuckMotion): boolean {
+  return (Object.keys(a) as (keyof PuckMotion)[]).every(name => a[name] === b[name]);
 }
 
 export function puckPose(motion: PuckMotion, nowMs: number): PuckPose {
@@ -87,7 +98,7 @@ function nextPlace(
   const to = { lat, lon };
   if (!before) return { from: to, to, startMs: nowMs, endMs: nowMs };
   // The same place again only brings a new course or flag; starting over would slow the way to it.
-  if (before.to.lat === lat && before.to.lon === lon) return before;
+  if (metresBetween(before.to, to) <= (leadMs > 0 ? 0 : UNSEEN.m)) return before;
   const way = share(before, nowMs);
   const from = {
     lat: between(before.from.lat, before.to.lat, way),
@@ -98,6 +109,7 @@ function nextPlace(
 
 function nextCourse(before: Glide<number> | null, courseDeg: number, nowMs: number): Glide<number> {
   if (!before) return { from: courseDeg, to: courseDeg, startMs: nowMs, endMs: nowMs };
+  if (Math.abs(turnDeg(before.to, courseDeg)) < UNSEEN.deg) return before;
   const from = between(before.from, before.to, share(before, nowMs));
   return { from, to: from + turnDeg(from, courseDeg), startMs: nowMs, endMs: nowMs + TURN_MS };
 }
@@ -105,6 +117,12 @@ function nextCourse(before: Glide<number> | null, courseDeg: number, nowMs: numb
 function share({ startMs, endMs }: Glide<unknown>, nowMs: number): number {
   // A frame's time is that of its beginning, which may lie before the last feed.
   return nowMs >= endMs ? 1 : Math.max(0, (nowMs - startMs) / (endMs - startMs));
+}
+
+/** Good for a few streets. */
+function metresBetween(a: LatLon, b: LatLon): number {
+  const eastDeg = (b.lon - a.lon) * Math.cos((a.lat * Math.PI) / 180);
+  return M_PER_DEG * Math.hypot(b.lat - a.lat, eastDeg);
 }
 
 export function between(from: number, to: number, way: number): number {
