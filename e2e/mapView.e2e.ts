@@ -49,6 +49,33 @@ it('keeps declared layers in their order, through late ones and new styles', asy
   await expect.poll(() => featuresInMiddle(['upper', 'late', 'unknown'])).toEqual([7, 7]);
 });
 
+it('sends the images of a style to the graphics once, also when another sprite comes later', async () => {
+  await app.browser.context.route(/\/dots-\w+(@2x)?\.(json|png)$/, route =>
+    route.request().url().endsWith('.json')
+      ? route.fulfill({ json: { dot: { width: 1, height: 1, x: 0, y: 0, pixelRatio: 1 } } })
+      : route.fulfill({ path: 'public/icons/icon-192.png' }),
+  );
+  for (const sprites of [['default'], ['default', 'late']]) {
+    await page.evaluate(sprites => stage.show({ style: stage.dotted(sprites) }), sprites);
+    await expect.poll(() => featuresInMiddle(['dots'])).toEqual([7]);
+    await rest(page, 300);
+  }
+  const uploads = await page.evaluate(async () => {
+    let count = 0;
+    const { texSubImage2D } = WebGL2RenderingContext.prototype;
+    WebGL2RenderingContext.prototype.texSubImage2D = function (...values: unknown[]) {
+      count++;
+      texSubImage2D.apply(this, values as Parameters<typeof texSubImage2D>);
+    };
+    for (let i = 0; i < 10; i++) {
+      stage.camera.jump({ center: { lat: i / 1e5, lon: 0 } });
+      await new Promise(requestAnimationFrame);
+    }
+    return count;
+  });
+  expect(uploads).toBe(0);
+});
+
 it('offers a press to the features under it before the map, and tells long ones apart', async () => {
   await expect.poll(() => featuresInMiddle(['upper'])).toEqual([7]);
   await page.mouse.click(640, 360);

@@ -50,6 +50,18 @@ const styleOf = (color: string) => ({
   ],
 });
 
+/** A square that is filled with an image. */
+const dotted = (sprites: string[]) => ({
+  ...styleOf('white'),
+  sprite: sprites.map(id => ({ id, url: `${location.origin}/dots-${id}` })),
+  sources: { square: { type: 'geojson', data: SQUARE } },
+  layers: [
+    { id: 'land', type: 'background' },
+    { id: 'dots', type: 'fill', source: 'square', paint: { 'fill-pattern': 'dot' } },
+    { id: 'names', type: 'background', paint: { 'background-opacity': 0 } },
+  ],
+});
+
 const PUCK: PuckStyle = {
   ...{ dot: 0xff0a84ff, doubt: 0xffb47d38, bg: 0xffffffff, ring: 0xffffffff, edge: 0xff000000 },
   ...{ halo: 0, haloOpacity: 0, haloR: 0, r: 8, ringWidth: 3, edgeWidth: 1 },
@@ -117,6 +129,7 @@ declare global {
   var stage: {
     events: [name: string, detail: unknown][];
     styleOf: typeof styleOf;
+    dotted: typeof dotted;
     puck: string;
     map: MapViewHandle;
     camera: MapCameraHandle;
@@ -124,5 +137,10 @@ declare global {
   };
 }
 
-globalThis.stage = { events: [], styleOf, puck: JSON.stringify(PUCK) } as unknown as typeof stage;
+globalThis.stage = {
+  events: [],
+  styleOf,
+  dotted,
+  puck: JSON.stringify(PUCK),
+} as unknown as typeof stage;
 createRoot(document.querySelector('#root')!).render(<Page />);

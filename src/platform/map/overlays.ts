@@ -34,6 +34,7 @@ export function createOverlays(
     const next = { sources: new Map(sources), layers: stack() };
     const whole = wholeStyle(style, next.sources, next.layers);
     const turn = ++reading;
+    if (drawn) bringSprites(map, style);
     map.setStyle(whole, { diff: drawn !== null });
     drawn = null;
     const loaded = () => {
@@ -108,6 +109,19 @@ export function inPageOrder(layers: ReadonlyMap<Element, DeclaredLayer>): Declar
   return [...layers]
     .sort(([a], [b]) => (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1))
     .map(([, layer]) => layer);
+}
+
+/**
+ * Images come and go sprite by sprite. Given the whole list anew, MapLibre takes all of them for changed ones, and then
+ * sends each to the graphics again for every tile in every frame.
+ */
+function bringSprites(map: MapLibreMap, { sprite = [] }: StyleSpecification): void {
+  const next = typeof sprite === 'string' ? [{ id: 'default', url: sprite }] : sprite;
+  const isIn = (list: typeof next, { id, url }: (typeof next)[number]) =>
+    list.some(other => other.id === id && other.url === url);
+  const held = [...map.getSprite()];
+  for (const one of held) if (!isIn(next, one)) map.removeSprite(one.id);
+  for (const one of next) if (!isIn(held, one)) map.addSprite(one.id, one.url, UNCHECKED);
 }
 
 function removeLayers(map: MapLibreMap, drawn: Layer[], next: Layer[]): void {
