@@ -27,7 +27,9 @@ export function createOverlays(
   let reading = 0;
   let hasGraphics = true;
 
-  const stack = () => stackLayers(style.layers, inPageOrder(layers));
+  const isEmpty = (source: string | undefined) =>
+    source !== undefined && sources.get(source)?.features.length === 0;
+  const stack = () => stackLayers(style.layers, inPageOrder(layers), isEmpty);
 
   function applyStyle(): void {
     if (!hasGraphics) return;

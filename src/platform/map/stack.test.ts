@@ -37,3 +37,12 @@ it('changes a layer that the style has where it lies', () => {
   expect(stack[1]).toMatchObject({ minzoom: 16, paint: { 'line-color': 'red', 'line-opacity': 0.5 } });
   expect(stack).toHaveLength(3);
 });
+
+it('hides a layer for as long as there is nothing in its source', () => {
+  const dot = declare('dot', { source: 'dots' });
+  const drawn = (isEmpty: boolean) =>
+    stackLayers(STYLE, [dot, declare('world')], source => source === 'dots' && isEmpty).slice(-2);
+  expect(drawn(true).map(({ layout }) => layout?.visibility)).toEqual(['none', undefined]);
+  expect(drawn(false)[0]).not.toHaveProperty('layout');
+  expect(drawn(true)[0]).toBe(drawn(true)[0]);
+});

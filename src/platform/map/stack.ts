@@ -14,9 +14,14 @@ export type Layer = LayerSpecification & { source?: string };
 
 /**
  * The map's whole pile of layers, from below: the style's own with the declared ones in their places.
- * A declared layer whose id the style has changes that layer where it lies.
+ * A declared layer whose id the style has changes that layer where it lies. One whose source is empty is hidden: the map
+ * looks after every tile of each source that it shows, in every frame, whether there is anything in it or not.
  */
-export function stackLayers(style: LayerSpecification[], declared: DeclaredLayer[]): Layer[] {
+export function stackLayers(
+  style: LayerSpecification[],
+  declared: DeclaredLayer[],
+  isEmpty: (source: string | undefined) => boolean = () => false,
+): Layer[] {
   const stack: Layer[] = [...style];
   const own = new Map(style.map((layer, index) => [layer.id, index]));
   for (const entry of declared) {
@@ -24,7 +29,8 @@ export function stackLayers(style: LayerSpecification[], declared: DeclaredLayer
     if (index !== undefined) stack[index] = changed(stack[index], entry);
   }
   for (const entry of declared) {
-    if (!own.has(entry.layer.id)) stack.splice(placeOf(stack, entry), 0, complete(entry));
+    if (!own.has(entry.layer.id))
+      stack.splice(placeOf(stack, entry), 0, complete(entry, isEmpty(entry.source)));
   }
   return stack;
 }
@@ -38,7 +44,7 @@ function placeOf(stack: Layer[], { below, above }: DeclaredLayer): number {
 
 /** The same objects give the same result, so that an unchanged layer is known by its identity. */
 const merged = new WeakMap<LayerSpecification, { under: LayerSpecification; result: Layer }>();
-const completed = new WeakMap<LayerSpecification, { source?: string; result: Layer }>();
+const completed = new WeakMap<LayerSpecification, { source?: string; isHidden: boolean; result: Layer }>();
 
 function changed(under: Layer, { layer }: DeclaredLayer): Layer {
   const known = merged.get(layer);
@@ -53,11 +59,12 @@ function changed(under: Layer, { layer }: DeclaredLayer): Layer {
   return result;
 }
 
-function complete({ layer, source }: DeclaredLayer): Layer {
+function complete({ layer, source }: DeclaredLayer, isHidden: boolean): Layer {
   const known = completed.get(layer);
-  if (known && known.source === source) return known.result;
-  const result = (source === undefined ? layer : { ...layer, source }) as Layer;
-  completed.set(layer, { source, result });
+  if (known && known.source === source && known.isHidden === isHidden) return known.result;
+  const shown = isHidden ? { ...layer, layout: { ...layer.layout, visibility: 'none' } } : layer;
+  const result = (source === undefined ? shown : { ...shown, source }) as Layer;
+  completed.set(layer, { source, isHidden, result });
   return result;
 }
 
