@@ -20,6 +20,8 @@ export interface BadDay {
   motorway?: true;
   /** The driver says where the car is. */
   placedS?: number;
+  /** The phone's clock is so far ahead of the satellites'. */
+  clockAheadS?: number;
 }
 
 /** Enough to learn the car's speed scale, the lag of the fixes and the heading. */
@@ -191,6 +193,8 @@ export const BAD_DAYS = {
   'true fixes, phone knocked by 25°': seed => slid(seed, 25, 0.3),
   'true fixes, phone slides by 12°': seed => slid(seed, 12, 5),
   'true fixes, yards and car parks': () => ({ drive: {}, yards: true, ...SEEN }),
+  'true fixes, clock 3 s ahead': () => ({ drive: {}, clockAheadS: 3, ...SEEN }),
+  'true fixes, clock 12 s ahead': () => ({ drive: {}, clockAheadS: 12, ...SEEN }),
 } satisfies Record<string, (seed: number) => BadDay>;
 
 export type BadDayName = keyof typeof BAD_DAYS;

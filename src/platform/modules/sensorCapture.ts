@@ -1,6 +1,7 @@
 import { nowUs } from '../clock';
 import * as permissions from '../permissions';
 import { createEvents } from './events';
+import { FixClock } from './fixClock';
 import { readLastRun, writeLastRun } from './lastRun';
 import { MotionReader } from './motionReader';
 import { MotionRows } from './motionRows';
@@ -36,8 +37,12 @@ navigator.permissions.query({ name: 'geolocation' }).then(
   error => console.warn('no changes of the location permission', error),
 );
 
+/** Fixes from Wi-Fi and cells, which know no speed, carry the phone's time instead of the satellites'. */
+const clocks = { satellites: new FixClock(), network: new FixClock() };
+
 function toFix({ coords, timestamp }: GeolocationPosition): GnssFix {
-  const ageUs = Math.max(0, Date.now() - timestamp) * 1000;
+  const clock = coords.speed === null ? clocks.network : clocks.satellites;
+  const ageUs = clock.ageMs(timestamp, Date.now()) * 1000;
   const fix: GnssFix = {
     tUs: nowUs() - ageUs,
     utcUs: timestamp * 1000,

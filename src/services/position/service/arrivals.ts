@@ -13,7 +13,7 @@ import { carAnswers, isPhoneInCar, type PositionState } from './state';
 import { leaveParkedPose } from './storedPoses';
 
 /** An older fix tells of a place left long ago. */
-const OLDEST_FIX_US = 10_000_000;
+export const OLDEST_FIX_US = 10_000_000;
 /** After such a silence the car's first word means that somebody sits in it again. */
 const SILENCE_US = 10_000_000;
 
