@@ -1,6 +1,7 @@
 import { type NearWords, nearWords, typoBudget } from './nearWords';
 import type { QueryToken } from './query';
 import type { Range, Settlements } from './settlements';
+import { asInUkrainian, formsOf } from './wordForms';
 import type { WordTable } from './wordTable';
 
 const MAX_MATCHES = 3000;
@@ -13,8 +14,10 @@ interface Reach {
 
 /** Where a word of a query leads. */
 export interface Lookup {
-  /** As typed, with one typo at most, and with two. */
+  /** As typed, in another form, with one typo at most, and with two. */
   reaches: Reach[];
+  /** The words of the table that are other forms of it, and those that resemble it. */
+  forms: NearWords;
   near: NearWords[];
   /** How many entities that are. */
   cost: number;
@@ -27,6 +30,8 @@ export interface Match {
   direct: number;
   /** Words that name its settlement. */
   via: number;
+  /** Those of either kind that stand there in another form. */
+  inflected: number;
   /** Those of either kind that needed a typo. */
   typo: number;
   /** Those of them that needed two. */
@@ -34,15 +39,45 @@ export interface Match {
 }
 
 export function lookUp(words: WordTable, settlements: Settlements, token: QueryToken): Lookup {
-  const near = Array.from({ length: typoBudget(token) }, (_, i) => nearWords(words, token, i + 1));
   const asTyped = token.prefix ? words.beginningWith(token.text) : words.exactly(token.text);
-  const reaches = [[asTyped], ...near.map(({ spans }) => spans)].map((spans): Reach => {
+  const spellings = [token.text];
+  let forms = inflected(words, token, formsOf(token.text));
+  if (asTyped.from === asTyped.to && forms.words.length === 0) {
+    const other = asInUkrainian(token.text);
+    if (other !== token.text) {
+      spellings.push(other);
+      forms = inflected(words, token, [other, ...formsOf(other)]);
+    }
+  }
+  const near = Array.from({ length: typoBudget(token) }, (_, i) =>
+    joined(spellings.map(text => nearWords(words, { ...token, text }, i + 1))),
+  );
+  const reaches = [[asTyped], forms.spans, ...near.map(({ spans }) => spans)].map((spans): Reach => {
     const ids = words.entitiesOf(spans);
     return { ids, ranges: settlements.childrenOf(ids) };
   });
   const costOf = ({ ids, ranges }: Reach) =>
     ranges.reduce((sum, { from, to }) => sum + to - from, ids.length);
-  return { reaches, near, cost: reaches.reduce((sum, reach) => sum + costOf(reach), 0) };
+  return { reaches, forms, near, cost: reaches.reduce((sum, reach) => sum + costOf(reach), 0) };
+}
+
+/** Whoever types the first letters has not come to the ending yet. */
+const MIN_FORM = 5;
+
+/** Those forms of a word that the table has. */
+function inflected(words: WordTable, { text, prefix }: QueryToken, forms: string[]): NearWords {
+  const isWhole = !/\d/.test(text) && (!prefix || text.length >= MIN_FORM);
+  const found = isWhole ? forms.filter(form => words.has(form)) : [];
+  return { spans: found.map(form => words.exactly(form)), words: found, starts: [] };
+}
+
+function joined(near: NearWords[]): NearWords {
+  if (near.length === 1) return near[0];
+  return {
+    spans: near.flatMap(({ spans }) => spans),
+    words: near.flatMap(({ words }) => words),
+    starts: near.flatMap(({ starts }) => starts),
+  };
 }
 
 /**
@@ -75,16 +110,17 @@ function* candidates({ reaches }: Lookup, local: Range[]): Generator<number> {
 }
 
 function matchOne(id: number, lookups: Lookup[]): Match | null {
-  const match = { id, direct: 0, via: 0, typo: 0, twoTypos: 0 };
+  const match = { id, direct: 0, via: 0, inflected: 0, typo: 0, twoTypos: 0 };
   for (let k = 0; k < lookups.length; k++) {
     const { reaches } = lookups[k];
     const bit = 1 << k;
-    const typos = reaches.findIndex(({ ids, ranges }) => isListed(ids, id) || isInRanges(ranges, id));
-    if (typos < 0) return null;
-    if (isListed(reaches[typos].ids, id)) match.direct |= bit;
+    const way = reaches.findIndex(({ ids, ranges }) => isListed(ids, id) || isInRanges(ranges, id));
+    if (way < 0) return null;
+    if (isListed(reaches[way].ids, id)) match.direct |= bit;
     else match.via |= bit;
-    if (typos > 0) match.typo |= bit;
-    if (typos > 1) match.twoTypos |= bit;
+    if (way === 1) match.inflected |= bit;
+    if (way > 1) match.typo |= bit;
+    if (way > 2) match.twoTypos |= bit;
   }
   // A street is no find when only its settlement was named.
   return match.direct ? match : null;

@@ -26,6 +26,9 @@ describe('parseQuery', () => {
     ['8 б', '#8 (#b…) | null'],
     ['б 8', '(b) #8… | 8'],
     ['І Франка', '(i) franka… | null'],
+    ['Щ.Ю.Гагаріна ', '(shch) (iu) haharina | null'],
+    ['на Франка ', '(na) franka | null'],
+    ['біля', 'bilia… | null'],
     ['380501234567 а', '380501234567 (a…) | null'],
   ])('%s', (text, expected) => {
     expect(describeQuery(text)).toBe(expected);

@@ -1,4 +1,6 @@
 import { fold, foldHouse, STOPWORDS } from './fold';
+import { isGivenName } from './givenNames';
+import { isNeedless, KINDS } from './streetKinds';
 
 export interface QueryToken {
   text: string;
@@ -8,6 +10,8 @@ export interface QueryToken {
   optional: boolean;
   /** Comes from the word that holds the house number. */
   house: boolean;
+  /** A first letter that stands for a name, as in "Ю. Гагаріна". */
+  initial?: boolean;
 }
 
 export interface ParsedQuery {
@@ -36,17 +40,31 @@ export function parseQuery(text: string): ParsedQuery {
   const houseEnd = houseAt + (hasLoneLetter(words, houseAt) ? 2 : 1);
 
   const tokens = words.flatMap((word, w) =>
-    fold(word).map((folded, f, all): QueryToken => {
+    foldedParts(word).map(({ folded, isLetter }, f, all): QueryToken => {
       const isTyped = open && w === words.length - 1;
       const isCut = ABBREVIATION.test(word) && !STOPWORDS.has(folded);
       const prefix = (isTyped || isCut) && f === all.length - 1;
       const isHouse = w >= houseAt && w < houseEnd;
-      return { text: folded, prefix, optional: isOptional(folded, prefix), house: isHouse };
+      return {
+        text: folded,
+        prefix,
+        optional: isLetter || isOptional(folded, prefix),
+        house: isHouse,
+        initial: isLetter && !isHouse,
+      };
     }),
   );
   const onlyNumbers = tokens.every(token => token.house || /^\d+$/.test(token.text));
-  const house = houseAt < 0 || onlyNumbers ? '' : foldHouse(words.slice(houseAt, houseEnd).join(''));
+  const house = houseAt < 0 || onlyNumbers ? '' : houseKey(words.slice(houseAt, houseEnd).join(''));
   return { tokens, house: house || null };
+}
+
+/** The folded words of one typed word, and which of them were a single letter: Ю, which the table spells "iu", is one. */
+function foldedParts(word: string): { folded: string; isLetter: boolean }[] {
+  const parts = word.normalize('NFC').match(/[\p{L}\p{N}\p{M}'’ʼ`]+/gu) ?? [];
+  return parts.flatMap(part =>
+    fold(part).map(folded => ({ folded, isLetter: /^\p{L}$/u.test(part) && !/\d/.test(folded) })),
+  );
 }
 
 /** Whether a house number goes on in a word of its own, as in "8 б". */
@@ -57,14 +75,8 @@ function hasLoneLetter(words: string[], houseAt: number): boolean {
   return !/[пp]/i.test(letter) && (houseAt + 2 === words.length || !/[мсгву]/i.test(letter));
 }
 
-/** Kinds that are whole names as well: every other village has a Набережна, and some are called Майдан or Селище. */
-const KINDS_AND_NAMES = new Set(['naberezhna', 'maidan', 'selyshche']);
-/** Words that only tell the kind of a street or settlement. */
-export const KINDS: readonly string[] = [...STOPWORDS].filter(word => !KINDS_AND_NAMES.has(word));
-
 function isOptional(word: string, prefix: boolean): boolean {
-  if (/^[a-z]$/.test(word)) return true;
-  return KINDS.some(kind => kind === word || (prefix && kind.startsWith(word)));
+  return prefix ? KINDS.some(kind => kind.startsWith(word)) : isNeedless(word);
 }
 
 const START = String.raw`(?:^|[\s,;])`;
@@ -111,6 +123,9 @@ const BLOCK = new RegExp(
   'gi',
 );
 const SLASH = /(\d\p{L}?)\s*\/\s*(?=\d)/gu;
+const QUOTED_LETTER = /(\d)\s*[«"“”„'’](\p{L})[»"“”'’]/gu;
+/** Phones and keyboards put these by themselves where a name has an apostrophe. */
+const APOSTROPHE_LIKE = /(?<=\p{L})["“”„‘´′″](?=\p{L})/gu;
 const FLAT = new RegExp(String.raw`(${START}\d.*?)[\s,;]+(?:кв|квартира)\.?\s*\d*(?=$|[\s,;])`, 'i');
 
 /** Writes the numbers of an address as the map data does: "буд. №12, корп. 2, кв. 5" gives "12к2". */
@@ -120,9 +135,25 @@ export function tidyNumbers(text: string): string {
       .replace(HOUSE_WORD, '$1')
       .replace(BLOCK, '$1к')
       .replace(SLASH, '$1/')
+      .replace(QUOTED_LETTER, '$1$2')
       // The blank in place of the flat ends the house number: it is no longer being typed.
       .replace(FLAT, '$1 ')
   );
+}
+
+/** Folds a house number for comparing: "5/а" is 5а, and "5-7" the house 5/7, whoever wrote it so. */
+export function houseKey(text: string): string {
+  return foldHouse(text.replace(/(\d)\s*\/\s*(?=\p{L})/gu, '$1').replace(/(\d)[-–—‑](?=\d)/g, '$1/'));
+}
+
+export function tidyApostrophes(text: string): string {
+  return text.replace(APOSTROPHE_LIKE, "'");
+}
+
+/** Without the first names in an address, of which the map often lacks some. */
+export function withoutGivenNames(text: string): string {
+  const words = text.replace(STUCK_ABBREVIATION, '$1 ').split(/(?<=[\s,;])/);
+  return words.filter(word => !fold(word).some(isGivenName)).join('');
 }
 
 const NEEDLESS = [

@@ -1,18 +1,41 @@
 import { STOPWORDS } from './fold';
 import { EntityKind, NONE } from './format';
-import type { Match } from './match';
+import type { Lookup, Match } from './match';
 import type { NearWords } from './nearWords';
 import { asksForKind } from './placeKinds';
 import type { QueryToken } from './query';
 import type { Entity, SearchFile } from './searchFile';
+import { streetKind } from './streetKinds';
 
 /** What a query says, beside the match's bits: the words that must fit, with their typos, and all of them. */
 export interface ScoredQuery {
   required: QueryToken[];
   near: NearWords[];
   tokens: QueryToken[];
+  /** The other forms of each word that must fit. */
+  forms: string[][];
+  /** Kinds of streets that it names. */
+  kinds: string[];
+  initials: string[];
 }
 
+export function scoredQuery(tokens: QueryToken[], required: QueryToken[], lookups: Lookup[]): ScoredQuery {
+  return {
+    required,
+    tokens,
+    near: lookups.flatMap(({ forms, near }) => [forms, ...near]),
+    forms: lookups.map(({ forms }) => forms.words),
+    kinds: tokens.flatMap(({ text, optional }) => (optional && streetKind(text)) || []),
+    initials: tokens.flatMap(({ text, initial }) => (initial ? text : [])),
+  };
+}
+
+/** For a word in another form than on the map: nearly as good as the word itself. */
+const INFLECTED = 8;
+/** For the kind of street that was asked for: there may be a lane of the same name. */
+const SAME_KIND = 6;
+/** For a name that begins with an initial before the surname. */
+const SAME_INITIAL = 3;
 /** What a word loses for a second typo. */
 const SECOND_TYPO = 2;
 
@@ -41,20 +64,34 @@ export function score(file: SearchFile, entity: Entity, match: Match, query: Sco
     if (match.twoTypos & bit) points -= SECOND_TYPO;
     if (match.via & bit) points += match.typo & bit ? 2 : 5;
     else if (match.typo & bit) points += 3;
+    else if (match.inflected & bit) points += INFLECTED;
     else if (isAnswer || words.includes(token.text)) points += 10;
     else if (token.prefix && words.some(word => word.startsWith(token.text))) points += 7;
+    else if (query.forms[k].some(form => words.includes(form))) points += INFLECTED;
     // It is listed under a word that stands in none of its names.
     else points += 6;
   });
-  const extra = localWords.filter(word => !STOPWORDS.has(word) && !isCovered(word, query)).length;
+  const { kinds, initials } = query;
+  if (kinds.length > 0 && localWords.some(word => kinds.includes(streetKind(word) ?? ''))) {
+    points += SAME_KIND;
+  }
+  const initialed = initials.length > 0 ? localWords.filter(word => startsWithAny(word, initials)) : [];
+  if (initialed.length > 0) points += SAME_INITIAL;
+  const extra = localWords.filter(
+    word => !STOPWORDS.has(word) && !isCovered(word, query) && !initialed.includes(word),
+  ).length;
   return points + (isAnswer || extra === 0 ? 6 : -0.5 * extra);
 }
 
 function isCovered(word: string, { tokens, near }: ScoredQuery): boolean {
   return (
     tokens.some(({ text, prefix }) => word === text || (prefix && word.startsWith(text))) ||
-    near.some(({ words, starts }) => words.includes(word) || starts.some(start => word.startsWith(start)))
+    near.some(({ words, starts }) => words.includes(word) || startsWithAny(word, starts))
   );
+}
+
+function startsWithAny(word: string, starts: string[]): boolean {
+  return starts.some(start => word.startsWith(start));
 }
 
 /** Cities 28, the smallest settlements 4, streets 6 to 10, anything else 3. */

@@ -1,5 +1,5 @@
 import type { ByteSource } from '../mapmatch/graph/byteSource';
-import { fold, foldHouse } from './fold';
+import { fold } from './fold';
 import {
   ADDRESS_BYTES,
   decodeUtf8,
@@ -19,6 +19,7 @@ import {
   TRAILER_BYTES,
 } from './format';
 import { pagedSource } from './pagedSource';
+import { houseKey } from './query';
 import { remember } from './remember';
 
 /** A settlement, a street or a point of interest. Names and the tag are string references, or NONE. */
@@ -95,7 +96,7 @@ export class SearchFile {
   readonly wordsOf = remember(ref => fold(this.string(ref)));
 
   /** A text folded as a house number. */
-  readonly houseOf = remember(ref => foldHouse(this.string(ref)));
+  readonly houseOf = remember(ref => houseKey(this.string(ref)));
 
   /** The text at a string reference, or null for NONE. */
   text(ref: number): string | null {

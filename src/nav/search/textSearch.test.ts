@@ -58,6 +58,7 @@ const search = (text: string, near?: typeof ODESA) => index.search(text, { near 
 describe('a street is found', () => {
   it.each([
     ...["Лук'яненка", 'Лук’яненка', 'Лукʼяненка', 'Лук`яненка', 'Лукяненка', 'лук'],
+    ...['Лук“яненка', 'Лук”яненка', 'Лук‘яненка', 'Лук´яненка', 'Лук′яненка', 'Лук"яненка', '“Лук’яненка”'],
     ...["улица Лук'яненка", "Лук'яненка улица", "вул. Лук'яненка", "ул.Лук'яненка", 'ул Левка Лукяненка'],
     ...['Lukianenka', 'Lukyanenka street', 'Levka Lukyanenka', 'Лукьяненко'],
     ...[`${'Лукяненка '.repeat(8)} with more words than a search needs`],
@@ -72,6 +73,8 @@ it.each([
   ['a typo in three letters', 'Мит '],
   ['a typo in a number', 'Сонячна 9 Березня'],
   ['another word that nothing bears', 'Сонячна Кульбабова'],
+  ['a town of another region', 'Львів Сонячна 5'],
+  ['a first name alone', 'Тараса'],
   ['only kinds of streets', 'вул пр'],
 ])('%s finds nothing', (_, text) => {
   expect(search(text)).toEqual([]);

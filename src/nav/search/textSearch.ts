@@ -4,10 +4,19 @@ import type { Entrances } from './entrances';
 import { foldHouse } from './fold';
 import { degreesOf, EntityKind } from './format';
 import { type Lookup, lookUp, matchAll } from './match';
-import { parseQuery, type QueryToken, reread, splitEntrance, tidyNumbers } from './query';
+import {
+  houseKey,
+  parseQuery,
+  type QueryToken,
+  reread,
+  splitEntrance,
+  tidyApostrophes,
+  tidyNumbers,
+  withoutGivenNames,
+} from './query';
 import { once } from './remember';
 import { addressResult, distancePenalty, entityResult, type House, type SearchResult } from './results';
-import { coarseScore, score } from './score';
+import { coarseScore, score, scoredQuery } from './score';
 import { ADDRESS_NUMBERS, type Entity, type SearchFile } from './searchFile';
 import type { Range, Settlements } from './settlements';
 import { WordTable } from './wordTable';
@@ -35,6 +44,8 @@ const REPEAT_M = 150;
 /** Streets of settlements that reach to within this distance of the driver are never left out. */
 const LOCAL_M = 10_000;
 
+const MAX_LOOKUPS = 16;
+
 /** What the runs of one search share. */
 interface Surroundings {
   near: LatLon | null;
@@ -52,6 +63,8 @@ interface FoundHouse extends House {
 /** Finds settlements, streets, places and addresses by what a driver types. */
 export class TextSearch {
   private readonly words = once(() => new WordTable(this.file));
+  /** Of the words typed last: with the next letter most of them come again. The one used last is at the end. */
+  private readonly lookups = new Map<string, Lookup>();
 
   constructor(
     private readonly file: SearchFile,
@@ -61,9 +74,15 @@ export class TextSearch {
 
   /** The best finds first. */
   search(text: string, options: SearchOptions = {}): SearchResult[] {
-    const found = this.find(text, options);
-    const other = reread(text);
-    return found.length > 0 || other === text ? found : this.find(other, options);
+    const typed = tidyApostrophes(text);
+    // The last one takes the last word for finished: it may be short and misspelt.
+    const readings = [typed, reread(typed), `${reread(typed)} `];
+    readings.push(...readings.map(withoutGivenNames));
+    for (const reading of new Set(readings)) {
+      const found = this.find(reading, options);
+      if (found.length > 0) return found;
+    }
+    return [];
   }
 
   private find(text: string, { near = null, limit = DEFAULT_LIMIT }: SearchOptions): SearchResult[] {
@@ -74,7 +93,7 @@ export class TextSearch {
     const surroundings = {
       near,
       local: near ? this.settlements.childrenOf(this.settlements.withHousesNear(near, LOCAL_M)) : [],
-      lookups: new Map(required.map(token => [token, lookUp(this.words(), this.settlements, token)])),
+      lookups: new Map(required.map(token => [token, this.lookUp(token)])),
     };
     const withoutHouse = tokens.filter(token => !token.house);
     const results = [
@@ -89,6 +108,15 @@ export class TextSearch {
     }
     const ranked = withoutRepeats([...best.values()].sort(byScore));
     return (house && entrance ? withEntrances(ranked, house, entrance) : ranked).slice(0, limit);
+  }
+
+  private lookUp(token: QueryToken): Lookup {
+    const key = `${token.text}${token.prefix ? '…' : ''}`;
+    const lookup = this.lookups.get(key) ?? lookUp(this.words(), this.settlements, token);
+    this.lookups.delete(key);
+    this.lookups.set(key, lookup);
+    if (this.lookups.size > MAX_LOOKUPS) this.lookups.delete(this.lookups.keys().next().value!);
+    return lookup;
   }
 
   /** Finds what fits the words, and of each street only the wanted house when there is one. */
@@ -107,7 +135,7 @@ export class TextSearch {
     const candidates = house ? weighed.filter(({ entity }) => mayHaveHouse(entity)) : weighed;
     candidates.sort((a, b) => b.coarse - a.coarse);
 
-    const query = { required, tokens, near: fitting.flatMap(lookup => lookup.near) };
+    const query = scoredQuery(tokens, required, fitting);
     return candidates.slice(0, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(({ entity, match }) => {
       const points = score(this.file, entity, match, query);
       const there = points - distancePenalty(near, entity);
@@ -188,7 +216,7 @@ function withoutRepeats(results: SearchResult[]): SearchResult[] {
 
 /** Puts the wanted entrance of the best fitting address before that address. */
 function withEntrances(results: SearchResult[], house: string, entrance: string): SearchResult[] {
-  const at = results.findIndex(result => result.kind === 'address' && foldHouse(result.house!) === house);
+  const at = results.findIndex(result => result.kind === 'address' && houseKey(result.house!) === house);
   if (at < 0) return results;
   const address = results[at];
   const wanted = address.entrances

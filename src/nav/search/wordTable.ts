@@ -1,6 +1,6 @@
-import { KINDS } from './query';
 import type { SearchFile } from './searchFile';
 import type { Range } from './settlements';
+import { KINDS } from './streetKinds';
 
 /** A word that everything bears would otherwise read the whole file. */
 const MAX_POSTINGS = 60_000;
@@ -49,6 +49,11 @@ export class WordTable {
     const from = this.lowerBound(text);
     const isListed = from < this.offsets.length - 1 && this.compare(from, text) === 0;
     return { from, to: isListed ? from + 1 : from };
+  }
+
+  has(text: string): boolean {
+    const { from, to } = this.exactly(text);
+    return from < to;
   }
 
   beginningWith(text: string): Range {
