@@ -76,8 +76,8 @@ describe('route guidance', () => {
 
   it.each([
     ['before a turn with satellites among high houses', 45, 20, 'on'],
-    ['far from it after a long way without any', 150, 800, 'on'],
-    ['as it comes near', 150, 700, 'unsure'],
+    ['far from it after a long way without any', 150, 1300, 'on'],
+    ['as it comes near', 150, 1100, 'unsure'],
     ['anywhere when it is lost', 600, 4000, 'unsure'],
   ])('knows whether it can lead a car %s', (_, accuracyM, toNextM, state) => {
     const at = follow(straight, { maneuvers: [4500] });

@@ -101,17 +101,18 @@ it('bridges gaps of under 30 s, and takes a clock that was set back for a long t
 
 it.each<[string, number | undefined, Partial<ShownPosition>, boolean]>([
   ['a dot off by less than to the next junction', 50, { accuracyM: 45 }, true],
-  ['one that was near enough where the warning began', 50, { accuracyM: 75 }, true],
-  ['one that may have passed it', undefined, { accuracyM: 75 }, false],
+  ['one that was near enough where the warning began', 50, { accuracyM: 85 }, true],
+  ['one that may have passed it', undefined, { accuracyM: 85 }, false],
   ['one that is far off', 50, { accuracyM: 90 }, false],
   ['one where the car was left long ago', 0, { poseQuestion: { distanceM: 8000 } }, false],
 ])('warns of a camera, or not, from %s', (_, kph, more, isTold) => {
   const { alerts, at, log, wall } = rig();
   alerts.retain();
-  expect(at(0, kph, 50, CAMERA, more).camera !== null).toBe(isTold);
+  const camera = { ...CAMERA, fromM: 700 };
+  expect(at(0, kph, 50, camera, more).camera !== null).toBe(isTold);
   expect(log.includes('say: camera')).toBe(isTold);
   wall.isUnsure = true;
-  expect(at(1, kph, 50, CAMERA, more).camera).toBeNull();
+  expect(at(1, kph, 50, camera, more).camera).toBeNull();
 });
 
 it('tells a camera once while the driver remembers it', () => {
