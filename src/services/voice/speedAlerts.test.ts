@@ -115,6 +115,13 @@ it.each<[string, number | undefined, Partial<ShownPosition>, boolean]>([
   expect(at(1, kph, 50, camera, more).camera).toBeNull();
 });
 
+it('shows no limit of a road on which the car may not be', () => {
+  const { alerts, at } = rig();
+  alerts.retain();
+  const limits = [50, 60].map(accuracyM => at(0, 50, 90, undefined, { accuracyM }).speed.limitKph);
+  expect(limits).toEqual([90, undefined]);
+});
+
 it('tells a camera once while the driver remembers it', () => {
   const { alerts, at, log, wall } = rig();
   alerts.retain();

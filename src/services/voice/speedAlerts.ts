@@ -92,7 +92,9 @@ export class SpeedAlerts {
       position?.speedMps === undefined ? undefined : Math.round(Math.abs(position.speedMps) * 3.6);
     const moment = { speedKph, marginKph: preferences.marginKph, nowMs: position?.timestamp ?? 0 };
 
-    const speed = this.speedReading(position?.speedLimit?.kph, moment, preferences.limitChime);
+    // The limit is that of the dot's own road.
+    const limit = position && speaksFromM(position) === 0 ? position.speedLimit : undefined;
+    const speed = this.speedReading(limit?.kph, moment, preferences.limitChime);
     const camera = this.camera(preferences.cameras ? this.knownCamera(position) : undefined, moment);
     const before = this.snapshot;
     const next = {
