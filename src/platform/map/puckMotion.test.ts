@@ -62,8 +62,14 @@ describe('the puck between fed positions', () => {
     const standing = { lat: 46, lon: 30, courseDeg: 359.99, leadMs: 0 };
     const motion = play([0, standing]);
     const fedAgain = (change: Partial<PuckFeed>) => feedPuck(motion, feed({ ...standing, ...change }), 1000);
-    expect(fedAgain({ lat: 46 + 2e-6, lon: 30 - 2e-6, courseDeg: 0.02 })).toBe(motion);
-    const news = [{ lat: 46.00001 }, { lon: 30.00001 }, { courseDeg: 1 }, { flags: PUCK_IN_DOUBT }];
+    expect(fedAgain({ lat: 46 + 2e-6, lon: 30 - 2e-6, courseDeg: 0.02, accuracyM: 5.9 })).toBe(motion);
+    const news = [
+      { lat: 46.00001 },
+      { lon: 30.00001 },
+      { courseDeg: 1 },
+      { flags: PUCK_IN_DOUBT },
+      { accuracyM: 7 },
+    ];
     for (const change of news) expect(fedAgain(change)).not.toBe(motion);
     // Each step of a slow car is small, and they add up.
     const crept = play(...[0, 1, 2, 3, 4].map(i => [1000 * i, { leadMs: 0, lat: 2e-6 * i }] as const));

@@ -13,7 +13,7 @@ const TURN_MS = 120;
  * The place of a standing car is never quite at rest, nor its direction, and each step has the whole map drawn anew.
  * Less than this is a pixel in a street.
  */
-const UNSEEN = { m: 0.3, deg: 0.1 };
+const UNSEEN = { m: 0.3, deg: 0.1, circleM: 1 };
 const M_PER_DEG = 111_195;
 
 export interface PuckPose extends LatLon {
@@ -60,7 +60,10 @@ export function feedPuck(before: PuckMotion | null, feed: PuckFeed, nowMs: numbe
     course: Number.isNaN(feed.courseDeg)
       ? null
       : nextCourse(jumps ? null : before.course, feed.courseDeg, nowMs),
-    accuracyM: feed.accuracyM,
+    accuracyM:
+      before && Math.abs(feed.accuracyM - before.accuracyM) < UNSEEN.circleM
+        ? before.accuracyM
+        : feed.accuracyM,
     halfDeg: Number.isNaN(feed.halfDeg) ? null : feed.halfDeg,
     doubt: (feed.flags & PUCK_IN_DOUBT) !== 0,
     hidden: (feed.flags & PUCK_HIDDEN) !== 0,
