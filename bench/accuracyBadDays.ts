@@ -82,7 +82,7 @@ function replayed(lateS: number): BadDay {
 /** The phone's motion is not heard for a moment while the fixes are led away. */
 function draggedInPause(seed: number, forS: number): BadDay {
   const day = dragged(2.5, seed);
-  return { ...day, drive: { ...day.drive, phone: { pauses: [{ fromS: FROM_S + 15, forS }] } } };
+  return { ...day, drive: { ...day.drive, phone: { pauses: [{ fromS: FROM_S + 15.1, forS }] } } };
 }
 
 /** High houses now on the one side and now on the other, twenty seconds each. */
@@ -124,11 +124,11 @@ export const BAD_DAYS = {
   'dragged at 2.5 m/s, motion pauses for 1 s': seed => draggedInPause(seed, 1),
   'dragged at 2.5 m/s, motion pauses for 5 s': seed => draggedInPause(seed, 5),
   'jumped 1 km aside': aside,
-  'spoofed when opened': () => circling(10, BEGUN_SPOOFED),
-  'spoofed when opened, no adapter': () => withoutAdapter(circling(10, BEGUN_SPOOFED)),
-  'spoofed when opened, placed': () => ({ ...circling(10, BEGUN_SPOOFED), placedS: 60 }),
+  'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
+  'spoofed when opened, no adapter': () => withoutAdapter(circling(0, BEGUN_SPOOFED)),
+  'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),
   'spoofed when opened, no adapter, placed': () => {
-    return { ...withoutAdapter(circling(10, BEGUN_SPOOFED)), placedS: 60 };
+    return { ...withoutAdapter(circling(0, BEGUN_SPOOFED)), placedS: 60 };
   },
 
   'on a motorway: airport circles at 0 m/s': () => ({ ...circling(0), motorway: true }),

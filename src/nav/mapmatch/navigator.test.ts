@@ -274,6 +274,21 @@ describe('the dot', { timeout: 30_000 }, () => {
     expect(worstM(0)).toBeLessThan(20);
   });
 
+  it.each([
+    ['moved like the car', 'obd', 400],
+    ['turned like the phone, in a car that tells nothing', 'none', 250],
+  ] as const)(
+    'finds out of spoofing that began before the app was opened, by fixes that %s',
+    (_, speed, byS) => {
+      const far = { kind: 'spoofed' as const, to: AIRPORT, fromS: 0, toS: 60 };
+      const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { car: { speed }, satellites: { interference: [far] } });
+      const { moments } = follow(new Navigator(), trip, byS + 30);
+      const { atS } = moments.find(m => m.trust === 'TRUSTED' && m.errorM < 50)!;
+      expect(atS).toBeLessThan(byS);
+      expect(moments.filter(m => m.atS > atS && m.errorM > 50)).toEqual([]);
+    },
+  );
+
   it.each(['obd', 'none'] as const)(
     'takes the word of the driver who opened the app in the midst of spoofing, with speed from: %s',
     speed => {

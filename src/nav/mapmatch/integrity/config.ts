@@ -67,6 +67,18 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   /** It is back on a less sure one when it also has made good this share of the way that it had slipped. */
   slipBackShare: 0.5,
 
+  // Where the car tells nothing, fixes must turn as the phone does.
+  /** Between two fixes on a straight. */
+  straightRad: 0.05,
+  /** So sharp is a bend, … */
+  turnRad: 0.6,
+  /** … which fixes and phone feel alike but for this, … */
+  turnMissRad: 0.25,
+  /** … and no longer than this: the phone's own drift counts too. */
+  turnWindowUs: 60_000_000,
+  /** So many in a row are no chance. */
+  turnsToProve: 3,
+
   goodAccuracyM: 50,
   regainAccuracyM: 30,
   loseAfterUs: 8_000_000,

@@ -7,6 +7,7 @@ import { Proof } from './proof';
 import { FixQuality } from './quality';
 import { combinedSigma, leapt, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
 import { type ShapeResult, ShapeTest } from './shape';
+import { TurnTest } from './turns';
 
 export type TrustState = 'TRUSTED' | 'UNTRUSTED' | 'REACQUIRING' | 'NO_FIX';
 
@@ -24,6 +25,8 @@ export interface IntegrityContext {
   unknownSpeedS: number;
   /** Null while the track is broken. */
   track: TrackPoint | null;
+  /** How the phone has turned by then, clockwise, and for how long nobody knew it. */
+  phone?: { turnedRad: number; unknownTurnS: number };
   /** Null while the dead reckoning does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
@@ -73,6 +76,7 @@ const NO_SEGMENT = -1;
 export class GnssIntegrity {
   private readonly config: IntegrityConfig;
   private readonly shape: ShapeTest;
+  private readonly turns: TurnTest;
   private readonly quality: FixQuality;
   private segment = 0;
   private lastSeen: SeenFix | null = null;
@@ -90,6 +94,7 @@ export class GnssIntegrity {
   constructor(config: Partial<IntegrityConfig> = {}) {
     this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
     this.shape = new ShapeTest(this.config);
+    this.turns = new TurnTest(this.config);
     this.quality = new FixQuality(this.config);
   }
 
@@ -116,6 +121,7 @@ export class GnssIntegrity {
   /** Judges a satellite fix. */
   check(fix: NavFix, context: IntegrityContext): IntegrityVerdict {
     const seen = this.see(fix, context);
+    this.noteTurn(seen, fix, context);
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 
     if (this.episode && this.stoodFrom && haversineM(this.stoodFrom, seen) > this.config.carriedM) {
@@ -222,6 +228,14 @@ export class GnssIntegrity {
     return seen;
   }
 
+  /** At a walk a receiver has no course worth the name. */
+  private noteTurn({ tUs, segment }: SeenFix, fix: NavFix, { phone }: IntegrityContext): void {
+    const { courseRad, speedMps = 0 } = fix;
+    if (!phone || courseRad === undefined || speedMps <= this.config.walkMps) return;
+    const { turnedRad: phoneRad, unknownTurnS } = phone;
+    this.turns.note({ tUs, segment, courseRad, phoneRad, unknownTurnS });
+  }
+
   /** The car stands on something that moves, so it is not where it was, and its fixes never slipped away. */
   private onCarried(episode: Episode): void {
     this.lastTrusted = null;
@@ -274,6 +288,9 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
+    if (!context.hypotheses && this.turns.proven) {
+      return { ...this.accept(seen, fix, 'turned like the phone'), verified: true };
+    }
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
       const { hypotheses } = context;
