@@ -5,7 +5,7 @@ import { askMatcher } from './matcher';
 import { gatherOdometry } from './odometryFeed';
 import { isHeldParked } from './parked';
 import { startFromMap } from './starts';
-import { freshSpeed, gyroNoise, type NavState, readsZero } from './state';
+import { freshSpeed, gyroNoise, HELD_YAW_US, type NavState, readsZero } from './state';
 import type { Step } from './step';
 
 /** Over a longer step the last turn rate says nothing. */
@@ -16,7 +16,15 @@ const LONG_GAP_S = 30;
 const CAPPED_STEP_S = 1;
 
 // One record for all steps, which come a hundred times a second.
-const step: Step = { tUs: 0, dtS: 0, speedMps: 0, speedKnown: false, yawRate: null, standing: false };
+const step: Step = {
+  tUs: 0,
+  dtS: 0,
+  speedMps: 0,
+  speedKnown: false,
+  yawRate: null,
+  standing: false,
+  paused: false,
+};
 
 /**
  * Moves everything to the time of an input: the relative track, the odometry of the map matcher, the filter.
@@ -40,6 +48,8 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   step.speedMps = reading ? reading.speedMps : 0;
   step.standing = s.standstill || (readsZero(s) && !(yawKnown && reading));
   step.yawRate = dtS > MAX_YAW_STEP_S ? null : yawAtLowSpeed(s, step, measuredYaw);
+  const silent = measuredYaw !== null || tUs - s.lastYaw.tUs >= HELD_YAW_US;
+  step.paused = step.yawRate === null && !step.standing && s.lastYaw.valid && silent;
 
   count(s, step);
   growAnchor(s, step);

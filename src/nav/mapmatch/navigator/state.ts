@@ -252,9 +252,12 @@ export function readsZero(s: NavState): boolean {
   return s.lastSpeed?.rawKph === 0;
 }
 
+/** For how long a turn rate holds after its motion sample. */
+export const HELD_YAW_US = 200_000;
+
 /** The turn rate to carry on with between two motion samples; null when nobody knows it. */
 export function heldYaw({ lastYaw }: NavState, tUs: number): number | null {
-  return lastYaw.valid && tUs - lastYaw.tUs < 200_000 ? lastYaw.rate : null;
+  return lastYaw.valid && tUs - lastYaw.tUs < HELD_YAW_US ? lastYaw.rate : null;
 }
 
 /** Driven since the last trusted satellite fix; undefined before the first. */

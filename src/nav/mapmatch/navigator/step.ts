@@ -8,4 +8,6 @@ export interface Step {
   /** Positive to the left; null while unknown. */
   yawRate: number | null;
   standing: boolean;
+  /** The turn is unknown only because the phone was silent for a moment. */
+  paused: boolean;
 }

@@ -13,7 +13,7 @@ function drive({ turnedRad = 0, draggedMps = 0 }): Slip | null {
     const north = s * SPEED_MPS;
     const east = draggedMps * Math.max(0, s - 70);
     witnesses.predict(
-      { tUs, dtS: 1, speedMps: SPEED_MPS, speedKnown: true, yawRate: 0, standing: false },
+      { tUs, dtS: 1, speedMps: SPEED_MPS, speedKnown: true, yawRate: 0, standing: false, paused: false },
       0.003,
     );
     const fix = { tUs, distanceM: north, e: east, n: north, sigmaM: 4 };

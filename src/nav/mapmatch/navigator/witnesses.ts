@@ -63,6 +63,13 @@ const SPEED_EVERY_STEP = 0.75;
 const LONGEST_STEP_S = 3;
 
 /**
+ * How much the turn rate of a car may change by itself, rad/s per √s: at most so much, and the less the faster it drives,
+ * since bends are as wide as they are fast.
+ */
+const TURN_CHANGE = 0.35;
+const TURN_CHANGE_AT_1_MPS = 12;
+
+/**
  * Copies of the filter that have taken no fix since they were made. A spoofer who drags the position away slowly takes the
  * filter along, since each fix lies close to the last; the witnesses stay with the car, and know how sure they are.
  */
@@ -81,6 +88,9 @@ export class Witnesses {
   private standingS = 0;
   private blind = false;
   private gyroNoise = 0;
+  /** Turn rate of the last step in which it was known, and the time since then in which the phone was silent. */
+  private turnRate = 0;
+  private pausedS = 0;
 
   constructor(private readonly config: WitnessConfig) {}
 
@@ -94,7 +104,7 @@ export class Witnesses {
     this.list = [];
     this.lastCalledUs = Number.NEGATIVE_INFINITY;
     this.sureSinceUs = null;
-    this.dtS = this.turnRad = this.standingS = 0;
+    this.dtS = this.turnRad = this.standingS = this.pausedS = 0;
   }
 
   /** Calls a new witness when it is time. `ekf` is the filter right after the fix, which started at `startedUs`. */
@@ -113,12 +123,16 @@ export class Witnesses {
   }
 
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
-  predict({ tUs, dtS, yawRate, speedKnown, standing }: Step, gyroNoise: number): void {
+  predict({ tUs, dtS, speedMps, yawRate, speedKnown, standing, paused }: Step, gyroNoise: number): void {
     if (this.list.length > 0 && tUs - this.list[0].sinceUs >= this.config.untilUs) this.list.shift();
     if (this.list.length === 0) return;
     // Without the car's speed they would only guess.
     if (dtS > LONGEST_STEP_S || !speedKnown) {
       this.clear();
+      return;
+    }
+    if (paused) {
+      this.bridge(dtS, speedMps, gyroNoise);
       return;
     }
     const blind = yawRate === null && !standing;
@@ -129,6 +143,18 @@ export class Witnesses {
     if (standing) this.standingS += dtS;
     else this.turnRad += (yawRate ?? 0) * dtS;
     if (this.dtS >= this.config.stepS) this.moveOn();
+  }
+
+  /** While the phone is silent the car most likely turns on as before, and less likely the longer that lasts. */
+  private bridge(dtS: number, speedMps: number, gyroNoise: number): void {
+    this.moveOn();
+    const change = Math.min(TURN_CHANGE, TURN_CHANGE_AT_1_MPS / (speedMps * speedMps));
+    const untilS = this.pausedS + dtS;
+    // Variance of the turn between two known rates; a twelfth of what it would be without the second one.
+    const missed = (change * change * (untilS ** 3 - this.pausedS ** 3)) / 12;
+    const noise = Math.sqrt(gyroNoise * gyroNoise + missed / dtS);
+    for (const witness of this.list) witness.predict(dtS, this.turnRate, noise);
+    this.pausedS = untilS;
   }
 
   /** Follows the frame's origin, which moved by (dE, dN). */
@@ -208,8 +234,13 @@ export class Witnesses {
   }
 
   private moveOn(): void {
-    const { dtS, turnRad, standingS, blind, gyroNoise } = this;
+    const { dtS, standingS, blind, gyroNoise } = this;
     if (dtS === 0) return;
+    const turnRate = this.turnRad / dtS;
+    // Half the pause, the car turned as it does after it.
+    const turnRad = this.turnRad + ((turnRate - this.turnRate) * this.pausedS) / 2;
+    this.turnRate = turnRate;
+    this.pausedS = 0;
     for (const witness of this.list) {
       const yawRate = blind ? null : (turnRad + standingS * witness.ekf.gyroBias) / dtS;
       witness.predict(dtS, yawRate, gyroNoise);
