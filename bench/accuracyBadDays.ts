@@ -123,6 +123,15 @@ export const BAD_DAYS = {
   'dragged at 2.5 m/s, motion pauses for 0.2 s': seed => draggedInPause(seed, 0.2),
   'dragged at 2.5 m/s, motion pauses for 1 s': seed => draggedInPause(seed, 1),
   'dragged at 2.5 m/s, motion pauses for 5 s': seed => draggedInPause(seed, 5),
+  'dragged at 0.3 m/s while the car stands': seed => {
+    const day = dragged(0.3, seed);
+    const legs = [
+      { toM: 0, thenStandS: 6 },
+      { toM: 1000, thenStandS: 500 },
+      { toM: 3000, thenStandS: 5 },
+    ];
+    return { ...day, drive: { ...day.drive, legs } };
+  },
   'jumped 1 km aside': aside,
   'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
   'spoofed when opened, no adapter': () => withoutAdapter(circling(0, BEGUN_SPOOFED)),

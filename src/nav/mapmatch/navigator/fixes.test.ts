@@ -122,6 +122,16 @@ describe('a running filter', () => {
     expect(car.nav.estimate()).not.toHaveProperty('doubtM');
   });
 
+  it('stays with a standing car while the fixes crawl away from it', () => {
+    const car = new SteadyCar();
+    const course = { speedMps: 10, courseRad: 0, courseAccRad: 0.05 };
+    for (let s = 0; s < 90; s++) car.drive(1).fix(0, 0, course);
+    const crawl = (s: number) => car.drive(1, { kph: 0 }).fix(0.2 * s, 0, { speedMps: 0.2 }).status;
+    const statuses = Array.from({ length: 400 }, (_, s) => crawl(s));
+    expect(car.missM).toBeLessThan(10);
+    expect(statuses.at(-1)).toBe('untrusted');
+  });
+
   it('learns no wrong speed scale from a start at the lights, however soon the receiver tells its speed', () => {
     const car = new SteadyCar();
     car.startFromPose();

@@ -52,11 +52,16 @@ export const DEFAULT_WITNESS = {
 /** A copy of the filter that takes no more fixes, only what the car itself says. */
 export class Witness {
   readonly sinceUs: number;
+  /** How long the car had driven by then. */
+  readonly calledUs: number;
   /** It has been compared with a fix at the age for that. */
   proven = false;
   /** Refuted fixes in a row, and the time of the first. */
   private refuted = 0;
   private refutedSinceUs = 0;
+
+  /** How much the heading has turned since the courses of the fixes agreed with it. */
+  feltRad: number;
 
   private readonly driftShare: number;
   /** By how much the course of the latest fix turned away from its heading, … */
@@ -71,9 +76,10 @@ export class Witness {
     readonly ekf: DrEkf,
     private readonly first: FirstFix,
     private readonly config: typeof DEFAULT_WITNESS,
-    /** How much the heading has turned since the courses of the fixes agreed with it. */
-    public feltRad: number,
+    { calledUs, feltRad }: { calledUs: number; feltRad: number },
   ) {
+    this.calledUs = calledUs;
+    this.feltRad = feltRad;
     this.sinceUs = first.tUs;
     this.e = first.e;
     this.n = first.n;

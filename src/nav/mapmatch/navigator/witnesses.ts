@@ -76,6 +76,8 @@ const TURN_CHANGE_AT_1_MPS = 12;
 export class Witnesses {
   /** Oldest first. */
   private list: Witness[] = [];
+  /** A standing car ages nobody: fixes that crawl away from it would outlast any witness. */
+  private drivenUs = 0;
   private lastCalledUs = Number.NEGATIVE_INFINITY;
   /** Squared errors of earlier witnesses, in units of the variance that they claimed; latest last. */
   private record: number[] = [];
@@ -116,15 +118,23 @@ export class Witnesses {
       return;
     }
     this.sureSinceUs ??= tUs;
-    if (tUs - Math.max(startedUs, this.sureSinceUs) < settleUs || tUs - this.lastCalledUs < everyUs) return;
+    if (tUs - Math.max(startedUs, this.sureSinceUs) < settleUs || this.drivenUs - this.lastCalledUs < everyUs)
+      return;
     this.moveOn();
-    this.lastCalledUs = tUs;
-    this.list.push(new Witness(ekf.clone(), fix, this.config, this.list.at(-1)?.feltRad ?? 0));
+    this.lastCalledUs = this.drivenUs;
+    this.list.push(
+      new Witness(ekf.clone(), fix, this.config, {
+        calledUs: this.drivenUs,
+        feltRad: this.list.at(-1)?.feltRad ?? 0,
+      }),
+    );
   }
 
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
-  predict({ tUs, dtS, speedMps, yawRate, speedKnown, standing, paused }: Step, gyroNoise: number): void {
-    if (this.list.length > 0 && tUs - this.list[0].sinceUs >= this.config.untilUs) this.list.shift();
+  predict({ dtS, speedMps, yawRate, speedKnown, standing, paused }: Step, gyroNoise: number): void {
+    if (speedMps !== 0) this.drivenUs += dtS * 1_000_000;
+    if (this.list.length > 0 && this.drivenUs - this.list[0].calledUs >= this.config.untilUs)
+      this.list.shift();
     if (this.list.length === 0) return;
     // Without the car's speed they would only guess.
     if (dtS > LONGEST_STEP_S || !speedKnown) {
@@ -138,7 +148,7 @@ export class Witnesses {
     const blind = yawRate === null && !standing;
     if (blind !== this.blind) this.moveOn();
     this.blind = blind;
-    this.gyroNoise = gyroNoise;
+    this.gyroNoise = standing ? 0 : gyroNoise;
     this.dtS += dtS;
     if (standing) this.standingS += dtS;
     else this.turnRad += (yawRate ?? 0) * dtS;
