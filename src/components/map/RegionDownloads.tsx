@@ -122,8 +122,8 @@ function Region({ row }: { row: RegionRow }) {
   const start = () => void downloadRegion(region);
   const press = isDownloadable ? start : isInstalled && !isActive ? () => switchTo(region) : undefined;
   const state = isInstalled && t(isActive ? 'activeMap' : 'downloaded');
-  return (
-    <PressableFeedback look="row" tabIndex={-1} disabled={!press} onPress={press} style={styles.region}>
+  const content = (
+    <>
       <View style={styles.row}>
         {/* The button that screen readers and keyboards find; its presses reach the row. */}
         <View
@@ -144,6 +144,13 @@ function Region({ row }: { row: RegionRow }) {
         )}
       </View>
       {download && isDownloading && !isActive && <DownloadProgress download={download} />}
+    </>
+  );
+  // A disabled row would make its working buttons count as disabled, too.
+  if (!press) return <View style={styles.region}>{content}</View>;
+  return (
+    <PressableFeedback look="row" tabIndex={-1} onPress={press} style={styles.region}>
+      {content}
     </PressableFeedback>
   );
 }

@@ -1,8 +1,10 @@
 import { Stack } from 'expo-router';
 import type { ComponentProps } from 'react';
+import { View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
-import { useLastingFirstScreen } from '../../platform/screens';
+import { useLastingFirstScreen, useScreens } from '../../platform/screens';
+import { RoundButton } from '../../theme/buttons';
 import { Font } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { setSheetClosing } from '../../theme/sheetClosing';
@@ -28,7 +30,7 @@ export function AppStack() {
     if (name in TITLES) {
       const header = {
         headerTransparent: false,
-        headerBackButtonDisplayMode: 'minimal' as const,
+        headerLeft: BackButton,
         headerTitleStyle: { fontFamily: Font.semibold },
       };
       return { ...header, headerShown: true, title: t(TITLES[name]) };
@@ -51,6 +53,17 @@ export function AppStack() {
       })}
       screenListeners={({ route }) => (isSheet(route.name) ? SHEET_LISTENERS : {})}
     />
+  );
+}
+
+/** The header's own would read out the path of the screen below. */
+function BackButton() {
+  const { t } = useT();
+  const { back } = useScreens();
+  return (
+    <View style={{ marginHorizontal: 12 }}>
+      <RoundButton icon="arrow_back" label={t('back')} onPress={back} />
+    </View>
   );
 }
 
