@@ -5,8 +5,8 @@ import { withBlackLabels, withLabelLanguage, withStreetLabels } from './mapLabel
 import type { MapStyle } from './mapStyle';
 import { type WorldOutline, withWorld } from './mapWorld';
 
-/** The data credit in one line, for the app's own screens. */
-export const MAP_CREDIT = '© OpenStreetMap contributors · © OpenMapTiles';
+/** The data credit in one line, for the app's own screens. No © is left alone at a line's end. */
+export const MAP_CREDIT = '©\u00a0OpenStreetMap contributors · ©\u00a0OpenMapTiles';
 
 /** The same credit for the map view, which shows HTML. */
 export const MAP_ATTRIBUTION =

@@ -1,6 +1,7 @@
 import { type ReactNode, type Ref, useState } from 'react';
 import { type LayoutChangeEvent, ScrollView, StyleSheet, View } from 'react-native';
 import { useInsets, useWindow } from '../../platform/display';
+import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
 import { PanelMaxWidth } from '../../theme/measures';
 import { CardRoom } from '../hud/HudKit';
 
@@ -26,7 +27,7 @@ const DOT_HEIGHT = 56;
 
 /** Two stacks of cards over the map: above and below the road ahead, or left and right of it in a wide window. */
 export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts }: HomeOverlayProps) {
-  const { width, height } = useWindow();
+  const { width, height, fontScale } = useWindow();
   const insets = useInsets();
   const isWide = width > height;
   const edges = {
@@ -36,7 +37,8 @@ export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts 
     paddingRight: insets.right + OVERLAY.side,
   };
   const [controlsHeight, setControlsHeight] = useState(0);
-  const above = edges.paddingTop + (isWide ? 0 : TOP_MIN_HEIGHT + DOT_HEIGHT);
+  const above =
+    edges.paddingTop + (isWide ? 0 : TOP_MIN_HEIGHT * Math.min(fontScale, MAP_MAX_FONT_SCALE) + DOT_HEIGHT);
   const room = height - above - OVERLAY.bottomGap - controlsHeight - edges.paddingBottom;
   return (
     <View style={[styles.overlay, isWide && styles.wide, edges]}>

@@ -38,6 +38,9 @@ export function SetupPage({ top, bottom, children }: SetupPageProps) {
   );
 }
 
+/** A title with a long word shrinks, so that no word is broken. */
+const TITLE_LINES = 3;
+
 export function SetupHeading({ icon, title, body }: { icon: IconName; title: string; body: string }) {
   const { accent, accentA, text2 } = usePalette();
   return (
@@ -45,7 +48,7 @@ export function SetupHeading({ icon, title, body }: { icon: IconName; title: str
       <View style={[styles.tile, { backgroundColor: accentA }]}>
         <Icon name={icon} size={30} color={accent} />
       </View>
-      <T w="semibold" size={30} style={styles.title} role="heading">
+      <T w="semibold" size={30} fit={TITLE_LINES} style={styles.title} role="heading">
         {title}
       </T>
       <T size={16} color={text2} style={styles.body}>

@@ -93,7 +93,8 @@ function useTurnsFromWheels(): boolean {
 
 const styles = StyleSheet.create({
   head: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 12, paddingVertical: 14 },
-  adapter: { ...rowPart, flexDirection: 'row', alignItems: 'center', gap: 12 },
+  // Takes all the room beside the button, which fills a line of its own below a long name.
+  adapter: { ...rowPart, flexDirection: 'row', alignItems: 'center', gap: 12, flexGrow: 1000 },
   tile: {
     alignItems: 'center',
     justifyContent: 'center',
@@ -102,5 +103,5 @@ const styles = StyleSheet.create({
     borderRadius: Radius.r,
   },
   texts: { flex: 1, gap: 2 },
-  action: { marginLeft: 'auto' },
+  action: { flexGrow: 1 },
 });

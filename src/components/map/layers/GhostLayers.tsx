@@ -24,13 +24,12 @@ function ghostLooks(palette: Palette): Look[] {
   return [
     halo('gnss-ghost', 16, color),
     ...ringedDot('gnss-ghost', 6, color, palette),
-    dotLabel('gnss-ghost', { text: 'GPS?', size: 13, offset: 1.6, color, behind: palette.bg }),
+    dotLabel('gnss-ghost', { text: 'GPS?', offset: 1.9, color, behind: palette.bg }),
   ];
 }
 
 interface DotLabel {
   text: string;
-  size?: number;
   offset: number;
   color: string;
   /** The halo's colour. */
@@ -38,14 +37,14 @@ interface DotLabel {
 }
 
 /** Words under a dot; the offset counts in their own height. */
-export function dotLabel(name: string, { text, size = 11, offset, color, behind }: DotLabel): Look {
+export function dotLabel(name: string, { text, offset, color, behind }: DotLabel): Look {
   return {
     id: `${name}-label`,
     type: 'symbol',
     layout: {
       'text-field': text,
       'text-font': LABEL_FONT,
-      'text-size': size,
+      'text-size': 11,
       'text-offset': [0, offset],
       'text-anchor': 'top',
       'text-allow-overlap': true,
