@@ -152,7 +152,7 @@ export function tidyApostrophes(text: string): string {
 
 /** Without the first names in an address, of which the map often lacks some. */
 export function withoutGivenNames(text: string): string {
-  const words = text.replace(STUCK_ABBREVIATION, '$1 ').split(/(?<=[\s,;])/);
+  const words = text.split(/(?<=[\s,;])/);
   return words.filter(word => !fold(word).some(isGivenName)).join('');
 }
 

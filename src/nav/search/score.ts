@@ -59,6 +59,8 @@ export function score(file: SearchFile, entity: Entity, match: Match, query: Sco
   // Who asks for a pharmacy wants the nearest, whether or not its name tells what it is.
   const isAnswer = entity.kind === EntityKind.poi && asksForKind(file.string(entity.tagAt), named);
   let points = kindScore(entity);
+  // Who types "Одеська" wants that street, and not the large city that it resembles.
+  if (entity.kind === EntityKind.place && match.typo & match.direct) points /= 2;
   query.required.forEach((token, k) => {
     const bit = 1 << k;
     if (match.twoTypos & bit) points -= SECOND_TYPO;

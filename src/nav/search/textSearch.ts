@@ -77,7 +77,19 @@ export class TextSearch {
     const typed = tidyApostrophes(text);
     // The last one takes the last word for finished: it may be short and misspelt.
     const readings = [typed, reread(typed), `${reread(typed)} `];
-    readings.push(...readings.map(withoutGivenNames));
+    const found = this.findFirst(readings, options);
+    if (withoutGivenNames(typed) === typed || found.some(({ kind }) => kind !== 'poi')) return found;
+    // A park may bear a first name that the street of the same person lacks.
+    const unnamed = this.findFirst(readings.map(withoutGivenNames), options);
+    const known = new Set(found.map(({ key }) => key));
+    return [...found, ...unnamed.filter(({ key }) => !known.has(key))].slice(
+      0,
+      options.limit ?? DEFAULT_LIMIT,
+    );
+  }
+
+  /** What the first reading finds that finds anything. */
+  private findFirst(readings: string[], options: SearchOptions): SearchResult[] {
     for (const reading of new Set(readings)) {
       const found = this.find(reading, options);
       if (found.length > 0) return found;
