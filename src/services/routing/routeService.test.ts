@@ -92,6 +92,19 @@ describe('a route', () => {
     expect(rig.snapshot!.atStop?.stop.name).toBe('G');
   });
 
+  it.each([
+    ['there is no road', beside('IZ', { northM: 900, share: 0.7 }), ['new: no-road-at-start', 'new']],
+    ['another road is', at.A, ['new', 'placed']],
+  ])('begins where the car is found when it was thought to be where %s', (_, thoughtAt, plans) => {
+    const rig = new RouteRig(town.bytes);
+    rig.show(thoughtAt, { source: 'gnss', trust: 'REACQUIRING', accuracyM: 1200 });
+    rig.routes.start(at.I);
+    rig.wait(5);
+    rig.drive(path('KL'), { isOver: () => plansOf(rig).length === plans.length });
+    expect(plansOf(rig)).toEqual(plans);
+    expect(rig.snapshot).toMatchObject({ status: 'active', guidance: { state: 'on' } });
+  });
+
   it('is planned again ever more rarely for a driver who ignores it', () => {
     const road = drawnGraph('A--B------------------C', { metres: 1000 });
     const rig = new RouteRig(road.bytes);

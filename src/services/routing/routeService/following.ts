@@ -29,7 +29,11 @@ export function follow(s: RouteState): void {
   const placedAt = position?.manual?.placedAt;
   if (placedAt !== undefined && placedAt !== s.placed.at) s.placed = { at: placedAt, pending: true };
   const { route, trip } = s;
-  if (!position || !route || !trip) return;
+  if (!position) return;
+  if (!route || !trip) {
+    beginAgain(s, position);
+    return;
+  }
 
   drive(trip, position);
   const fix = fixOf(position);
@@ -61,6 +65,13 @@ export function follow(s: RouteState): void {
   replan(s, step, position);
   if (step.state === 'arrived') arrive(s);
   refreshAlternatives(s, step, position);
+}
+
+/** No way was found from where the car was thought to be. Now that it is found there may be one. */
+function beginAgain(s: RouteState, position: ShownPosition): void {
+  if (!s.isGuess || s.snapshot.status !== 'failed' || speaksFromM(position) > 0) return;
+  publish(s, { status: 'planning', failure: undefined, failedStop: undefined });
+  if (!s.ended) plan(s, 'new');
 }
 
 function fixOf(position: ShownPosition): GuidanceFix {
@@ -109,6 +120,9 @@ function replan(s: RouteState, { state }: GuidanceStep, position: ShownPosition)
   if (s.placed.pending) {
     s.placed.pending = false;
     if (state !== 'on' && state !== 'arrived') plan(s, 'placed');
+  } else if (s.isGuess && state !== 'unsure') {
+    s.isGuess = false;
+    if (state === 'leaving' || state === 'off') plan(s, 'placed');
   } else if (state === 'off' && mayReplan(s, position) && !isHeldAtStop(s, position)) {
     passIfBehind(s, position);
     plan(s, 'off-route');

@@ -1,4 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
+import { speaksFromM } from '../../position/dotReach';
 import type { ShownPosition } from '../../position/shownPosition';
 import { RouteGuidance } from '../routeGuidance';
 import type { SearchStats } from '../routePlan';
@@ -47,6 +48,7 @@ interface PlanRun extends PlanRequest {
 export function plan(s: RouteState, reason: Exclude<PlanReason, 'alternative'>): void {
   const position = s.deps.position.getSnapshot();
   const roads = position && openRoads(s, position);
+  s.isGuess = position !== null && speaksFromM(position) > 0;
   const request = { id: nextPlanId(s), reason, position, points: tripPoints(s.snapshot) };
   const refusal = refusalOf(request, roads);
   if (!position || !roads || refusal) {

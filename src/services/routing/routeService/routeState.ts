@@ -96,6 +96,8 @@ export interface RouteState {
   };
   /** When the driver last placed the car, and whether that still waits for a plan. */
   placed: { at: number | undefined; pending: boolean };
+  /** The newest plan was to begin at a dot that didn't know where the car is. */
+  isGuess: boolean;
   notedState: string | null;
   cancelArrival: (() => void) | null;
 
@@ -140,6 +142,7 @@ export function newRouteState(
       refusedAt: Number.NEGATIVE_INFINITY,
     },
     placed: { at: given.deps.position.getSnapshot()?.manual?.placedAt, pending: false },
+    isGuess: false,
     notedState: null,
     cancelArrival: null,
     tracking: { handled: new Set(), closest: null, held: null },
