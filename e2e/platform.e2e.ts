@@ -80,12 +80,13 @@ it('sends requests and files to another origin, and its own address to nobody', 
     const requests = [
       http.get(url),
       http.get(url, { signal: abort.signal }),
+      http.get('/page.js', { maxBytes: 1000 }),
       http.putFile(url, `${files.documentsUri}/trip.ulg`, {}),
       http.putFile(url, `${files.documentsUri}/missing`, {}),
     ];
     return Promise.all(requests.map(request => request.then(String, error => error.kind)));
   }, `${other.url}/me`);
-  expect(kinds).toEqual(['network', 'abort', 'network', 'missing']);
+  expect(kinds).toEqual(['network', 'abort', 'failed', 'network', 'missing']);
 });
 
 it('calls only the servers that the build names, and follows them to no other', async () => {

@@ -43,7 +43,7 @@ export async function serveSources({ port, maps }) {
 }
 
 async function startBundler(port) {
-  const child = spawn('node_modules/.bin/expo', ['start', '--port', String(port)], {
+  const child = spawn('node_modules/.bin/expo', ['start', '--port', String(port), '--host', 'localhost'], {
     stdio: ['ignore', 'inherit', 'inherit'],
     env: { ...process.env, EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1' },
   });

@@ -28,6 +28,10 @@ export function httpError(status: number): PlatformError {
   return new PlatformError('http', `HTTP ${status}`, status);
 }
 
+export function tooLong(url: string, maxBytes: number): PlatformError {
+  return new PlatformError('failed', `an answer of more than ${maxBytes} bytes: ${url}`);
+}
+
 /** Ends a subscription; calling it again does nothing. */
 export type Unsubscribe = () => void;
 

@@ -1,6 +1,6 @@
-import { PlatformError, type Uri } from './errors';
+import { PlatformError, tooLong, type Uri } from './errors';
 import * as files from './files.memory';
-import type { HttpAnswer } from './http';
+import type { GetOptions, HttpAnswer } from './http';
 
 export interface HttpRequest {
   method: 'GET' | 'POST' | 'PUT';
@@ -32,9 +32,11 @@ export const fake = {
 
 export async function get(
   url: string,
-  options: { headers?: Record<string, string>; signal?: AbortSignal } = {},
+  { headers = {}, signal, maxBytes = Infinity }: GetOptions = {},
 ): Promise<HttpAnswer> {
-  return send({ method: 'GET', url, headers: options.headers ?? {} }, options.signal);
+  const answer = await send({ method: 'GET', url, headers }, signal);
+  if (answer.body.length > maxBytes) throw tooLong(url, maxBytes);
+  return answer;
 }
 
 export async function post(url: string, headers: Record<string, string>, body?: string): Promise<HttpAnswer> {

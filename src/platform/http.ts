@@ -1,4 +1,4 @@
-import { PlatformError, type Uri } from './errors';
+import { PlatformError, tooLong, type Uri } from './errors';
 import { pathOf } from './files';
 import { stalled, watchForStall } from './stall';
 import { ask } from './store/client';
@@ -11,12 +11,16 @@ export interface HttpAnswer {
   redirected?: true;
 }
 
-/** Rejects with "network", "timeout" or "abort". */
-export function get(
-  url: string,
-  { headers = {}, signal }: { headers?: Record<string, string>; signal?: AbortSignal } = {},
-): Promise<HttpAnswer> {
-  return exchange(url, cacheMode(headers), signal);
+export interface GetOptions {
+  headers?: Record<string, string>;
+  signal?: AbortSignal;
+  /** A longer answer is not read to its end. */
+  maxBytes?: number;
+}
+
+/** Rejects with "network", "timeout" or "abort", and with "failed" when the answer is too long. */
+export function get(url: string, { headers = {}, signal, maxBytes }: GetOptions = {}): Promise<HttpAnswer> {
+  return exchange(url, cacheMode(headers), { signal, maxBytes });
 }
 
 export function post(url: string, headers: Record<string, string>, body?: string): Promise<HttpAnswer> {
@@ -48,7 +52,11 @@ export async function putFile(url: string, file: Uri, headers: Record<string, st
   });
 }
 
-async function exchange(url: string, init: RequestInit, signal?: AbortSignal): Promise<HttpAnswer> {
+async function exchange(
+  url: string,
+  init: RequestInit,
+  { signal, maxBytes = Infinity }: Pick<GetOptions, 'signal' | 'maxBytes'> = {},
+): Promise<HttpAnswer> {
   const stop = new AbortController();
   const watch = watchForStall(() => stop.abort());
   const abort = () => stop.abort();
@@ -59,18 +67,24 @@ async function exchange(url: string, init: RequestInit, signal?: AbortSignal): P
     watch.moved();
     const decoder = new TextDecoder();
     let body = '';
+    let bytes = 0;
     const reader = answer.body?.getReader();
     for (let block = await reader?.read(); block && !block.done; block = await reader?.read()) {
       watch.moved();
+      bytes += block.value.length;
+      if (bytes > maxBytes) throw tooLong(url, maxBytes);
       body += decoder.decode(block.value, { stream: true });
     }
     return answerOf({ status: answer.status, body: body + decoder.decode() }, answer.redirected);
   } catch (error) {
+    if (error instanceof PlatformError) throw error;
     if (signal?.aborted) throw new PlatformError('abort', `aborted: ${url}`);
     if (stop.signal.aborted) throw stalled(url);
     throw new PlatformError('network', `no connection: ${url} (${(error as Error).message})`);
   } finally {
     watch.stop();
+    // Nobody reads on when the answer was too long.
+    stop.abort();
     signal?.removeEventListener('abort', abort);
   }
 }

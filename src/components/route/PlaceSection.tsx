@@ -54,7 +54,7 @@ export const PlaceSection = memo(function PlaceSection(props: PlaceSectionProps)
   }
 
   return (
-    <ScreenSection title={title}>
+    <ScreenSection title={title} plain={entries.length === 0}>
       {entries.map(({ place, icon, ...texts }, i) => {
         const { title = place.title, detail = place.detail } = texts;
         const saved = icon ? null : placesStore.savedAt(place);

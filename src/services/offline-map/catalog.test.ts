@@ -81,6 +81,11 @@ describe('loading the catalog', () => {
     ['a date with a time', answers({ osm_date: '2026-01-01T00:00' }), 'Map catalog: no current release'],
     ['no catalog', answers(current, 404), 'index.json: HTTP 404'],
     ['a newer format', answers(current, { format: 3 }), 'Unsupported map catalog format 3'],
+    [
+      'an endless catalog',
+      answers(current, 'x'.repeat(5e7)),
+      `an answer of more than 50000000 bytes: ${index}`,
+    ],
     ['a format in text', answers(current, { format: '2' }), 'Unsupported map catalog format 2'],
   ])('says what is wrong with %s, and keeps the last one', async (_name, served, message) => {
     const { maps, http, publish } = startApp();

@@ -42,6 +42,8 @@ const NOTHING_PUBLISHED = 'No map release published yet';
 
 /** A browser may otherwise answer from what it kept, and a new release would go unseen for days. */
 const FRESH = { 'cache-control': 'no-cache' };
+/** That of a whole country with all its outlines takes a few million. */
+const MAX_BYTES = 50_000_000;
 
 /** The server's maps need a newer app. */
 export class CatalogFormatError extends Error {
@@ -53,7 +55,7 @@ export class CatalogFormatError extends Error {
 /** The catalog of the current release. What it says ends up in file names, so it is checked here and trusted afterwards. */
 export async function fetchCatalog(origin: string | null, signal?: AbortSignal): Promise<MapCatalog> {
   if (!origin) throw new Error('No map source in this build (UPDATES_ORIGIN)');
-  const latest = await get(`${origin}/maps/latest.json`, { signal, headers: FRESH });
+  const latest = await get(`${origin}/maps/latest.json`, { signal, headers: FRESH, maxBytes: MAX_BYTES });
   if (latest.status === 404) throw new Error(NOTHING_PUBLISHED);
   if (!isSuccess(latest.status)) throw new Error(`Map catalog: HTTP ${latest.status}`);
   const date = JSON.parse(latest.body)?.osm_date;
@@ -62,7 +64,7 @@ export async function fetchCatalog(origin: string | null, signal?: AbortSignal):
   }
 
   const baseUrl = `${origin}/maps/${date}/`;
-  const index = await get(`${baseUrl}index.json`, { signal, headers: FRESH });
+  const index = await get(`${baseUrl}index.json`, { signal, headers: FRESH, maxBytes: MAX_BYTES });
   if (!isSuccess(index.status)) throw new Error(`index.json: HTTP ${index.status}`);
   const catalog = JSON.parse(index.body);
   if (catalog?.format !== FORMAT) throw new CatalogFormatError(catalog?.format);

@@ -129,6 +129,21 @@ describe('a fault', () => {
     expect(app.mapFiles()).toEqual({});
   });
 
+  it('a disk that turns out full ends it with the same words as one that is known to be', async () => {
+    const app = await withCatalog();
+    const { setFreeBytes } = app.files.fake;
+    setFreeBytes(100);
+    await app.maps.downloadRegion('odesa');
+    const { downloadError } = app.maps.getMapPacks();
+    setFreeBytes(1e10);
+    void app.maps.downloadRegion('odesa');
+    setFreeBytes(1_000_000);
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks()).toMatchObject({ downloadError, downloadErrorKind: 'space' });
+    expect(downloadError).toBe('Not enough free space: 305 MB needed');
+    expect(app.mapFiles()).toEqual({});
+  });
+
   it('of the connection to a small file is tried again at once, twice', async () => {
     const app = await withCatalog();
     app.downloads.fake.serve(smallFile, '{"release"', { cutAfter: 1 });

@@ -1,7 +1,7 @@
 import { getAppState, onAppState } from '../../platform/appState';
 import { PlatformError, type Unsubscribe } from '../../platform/errors';
 import * as files from '../../platform/files';
-import { type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
+import { type DownloadPlan, type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
 import { isPassing, mayTransfer, neededBytes, retryDelayMs, waitsForWifi } from './downloadRules';
 import { packFile } from './installedMaps';
@@ -67,8 +67,7 @@ export class MapDownloads {
     removeLeftovers();
     const needed = neededBytes(plan.total);
     if (files.freeBytes() < needed) {
-      const downloadError = `Not enough free space: ${Math.ceil(needed / 1e6)} MB needed`;
-      this.packs.showDownload({ downloadError, downloadErrorKind: 'space' });
+      this.packs.showDownload({ downloadError: noSpaceFor(plan), downloadErrorKind: 'space' });
       return;
     }
     this.job = { ...plan, auto };
@@ -203,10 +202,13 @@ export class MapDownloads {
       // The next download removes them.
       console.warn('parts of a map stay on the disk', problem);
     }
+    const kind = error instanceof PlatformError ? error.kind : 'failed';
+    // A browser may report free space that isn't there: then only a write finds out.
+    const message = job && kind === 'space' ? noSpaceFor(job) : error?.message;
     this.packs.showDownload({
       download: null,
-      downloadError: error?.message ?? null,
-      downloadErrorKind: error ? (error instanceof PlatformError ? error.kind : 'failed') : null,
+      downloadError: message ?? null,
+      downloadErrorKind: error ? kind : null,
     });
   }
 
@@ -249,4 +251,8 @@ export class MapDownloads {
       if (!asked) this.followNetwork();
     }
   }
+}
+
+function noSpaceFor({ total }: DownloadPlan): string {
+  return `Not enough free space: ${Math.ceil(neededBytes(total) / 1e6)} MB needed`;
 }
