@@ -7,27 +7,61 @@ interface Point {
   y: number;
 }
 
+/** From seeing a button to touching it. */
+const REACH_MS = 450;
+
 /** Touches the page as a driver does: a phone's browser sends more, and other things, than a mouse. */
 export async function fingerOn(page: Page) {
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setTouchEmulationEnabled', { enabled: true });
-  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', at?: Point) =>
-    session.send('Input.dispatchTouchEvent', { type, touchPoints: at ? [at] : [] });
+  /** The browser takes the time at which it hears of the finger unless told another, in seconds. */
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', at?: Point, timestamp?: number) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints: at ? [at] : [], timestamp });
   const lift = () => send('touchEnd');
 
-  /** Doesn't wait for the page before lifting: a busy one would make a long press of it. */
-  async function tapAt(at: Point) {
-    await Promise.all([send('touchStart', at), lift()]);
+  /** What was just drawn is there to be seen from the next frame on. */
+  async function reach() {
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+    await rest(page, REACH_MS);
+  }
+  /** Looks at the element until it can be tapped and stands still. */
+  async function reachFor(element: Locator): Promise<Point> {
+    await element.click({ trial: true });
+    const { x, y, width, height } = (await element.boundingBox())!;
+    await reach();
+    const now = await element.boundingBox();
+    if (now?.x !== x || now.y !== y) return reachFor(element);
+    return { x: x + width / 2, y: y + height / 2 };
+  }
+  /**
+   * One tap after the other, before anybody could look. The times are exact, however busy the page is: it would make a
+   * long press of a finger that waits for it.
+   */
+  async function tapAtOnce(places: Point[], gapMs = 0) {
+    const first = Date.now() / 1000;
+    const taps = places.map(async (at, i) => {
+      const time = first + (i * gapMs) / 1000;
+      await new Promise(done => setTimeout(done, time * 1000 - Date.now()));
+      await Promise.all([send('touchStart', at, time), send('touchEnd', undefined, time + 0.02)]);
+    });
+    await Promise.all(taps);
   }
   return {
-    tapAt,
-    /** Waits until the element can be tapped. */
-    async tap(element: Locator) {
-      await element.click({ trial: true });
-      const { x, y, width, height } = (await element.boundingBox())!;
-      await tapAt({ x: x + width / 2, y: y + height / 2 });
+    async tapAt(at: Point) {
+      await reach();
+      await tapAtOnce([at]);
     },
+    async tap(element: Locator) {
+      await tapAtOnce([await reachFor(element)]);
+    },
+    /** Without looking again before the second tap, as a nervous finger does. */
+    async doubleTap(element: Locator, gapMs: number) {
+      const at = await reachFor(element);
+      await tapAtOnce([at, at], gapMs);
+    },
+    tapAtOnce,
     async hold(at: Point, ms = 600) {
+      await reach();
       await send('touchStart', at);
       await rest(page, ms);
       await lift();
@@ -35,6 +69,7 @@ export async function fingerOn(page: Page) {
     /** Stays on the glass until it is lifted. */
     async drag(from: Point, to: Point) {
       const steps = 5;
+      await reach();
       await send('touchStart', from);
       for (let step = 1; step <= steps; step++) {
         const share = step / steps;

@@ -25,10 +25,6 @@ export const pressPoint = (_event: GestureResponderEvent) => fake.pressPoint;
 
 export const drawnAt = (_view: View) => ({ top: 0, height: 0 });
 
-export function ignoreTapAtEnd(): void {
-  fake.calls.push(['ignoreTapAtEnd']);
-}
-
 export const fake = {
   calls: [] as unknown[][],
   /** The one that was drawn last. */

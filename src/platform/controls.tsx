@@ -282,22 +282,5 @@ export function drawnAt(view: View): { top: number; height: number } {
   return { top, height };
 }
 
-/** A browser may report a tap this long after the finger has left. */
-const TAP_FOLLOWS_MS = 300;
-
-/** Called within a long press: the tap at its end would hit whatever has come under the finger meanwhile. */
-export function ignoreTapAtEnd(): void {
-  const ended = new AbortController();
-  const { signal } = ended;
-  const ignore = (event: Event) => {
-    event.stopPropagation();
-    event.preventDefault();
-    ended.abort();
-  };
-  document.addEventListener('click', ignore, { capture: true, signal });
-  for (const end of ['touchend', 'touchcancel', 'mouseup'])
-    document.addEventListener(end, () => setTimeout(() => ended.abort(), TAP_FOLLOWS_MS), { signal });
-}
-
 /** Here react-native's components are elements of a page, maybe in another window. */
 const elementOf = (view: unknown) => view as HTMLElement | null;

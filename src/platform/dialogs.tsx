@@ -1,5 +1,6 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { Emitter } from './emitter';
+import { markNew } from './touches';
 
 export interface AlertButton {
   text: string;
@@ -59,7 +60,11 @@ function keyOf(alert: Alert): number {
 
 function AlertDialog({ alert, close }: { alert: Alert; close(action?: () => void): void }) {
   const dialog = useRef<HTMLDialogElement>(null);
-  useEffect(() => dialog.current?.showModal(), []);
+  useEffect(() => {
+    dialog.current?.showModal();
+    // A tap beside it is an answer, too.
+    if (dialog.current) markNew(dialog.current);
+  }, []);
 
   const dismiss = () => {
     if (alert.cancelable) close(alert.onDismiss);

@@ -38,5 +38,6 @@ export type Twins = [
   Serves<typeof import('./sound'), typeof import('./sound.memory')>,
   Serves<typeof import('./start'), typeof import('./start.memory')>,
   Serves<typeof import('./tasks'), typeof import('./tasks.memory')>,
+  Serves<Omit<typeof import('./touches'), 'markNew'>, typeof import('./touches.memory')>,
   Serves<Pick<typeof import('./updates'), 'updates'>, typeof import('./updates.memory')>,
 ];

@@ -1,5 +1,6 @@
 import { type GestureResponderEvent, Pressable, StyleSheet } from 'react-native';
-import { ignoreTapAtEnd, pressPoint } from '../../../platform/controls';
+import { pressPoint } from '../../../platform/controls';
+import { ignoreTapAtEnd } from '../../../platform/touches';
 import type { Point } from './drawing';
 
 const HOLD_MS = 400;

@@ -1,0 +1,3 @@
+export function ignoreTapAtEnd(): void {}
+
+export function useSeenTouches(): void {}
