@@ -17,7 +17,7 @@ const STREET_KINDS = [
 /** Further words that tell nothing but where: settlements of a kind, and what stands before a place in a sentence. */
 const IN_SENTENCES = [
   'misti mista seli sela selyshchi mikroraioni kvartali horod horode',
-  'na po do bilia kolo vid iz za pid cherez vozle okolo ot',
+  'na po do vo bilia kolo vid iz za pid cherez vozle okolo ot',
 ];
 
 const KIND_OF = new Map(STREET_KINDS.flatMap(words => words.map(word => [word, words[0]])));

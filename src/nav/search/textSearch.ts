@@ -39,6 +39,8 @@ const SAME_HOUSE_BONUS = 11;
 const HOUSE_BEGUN_BONUS = 5;
 /** A street whose house was asked for stands behind its houses. */
 const STREET_BEHIND_HOUSES = 4;
+/** What only resembles the words loses this where something bears them, be it as a former name. */
+const RESEMBLES = 5;
 /** Finds that read the same and houses of the same number are one within this distance. */
 const REPEAT_M = 150;
 /** Streets of settlements that reach to within this distance of the driver are never left out. */
@@ -148,8 +150,9 @@ export class TextSearch {
     candidates.sort((a, b) => b.coarse - a.coarse);
 
     const query = scoredQuery(tokens, required, fitting);
+    const isWellTyped = weighed.some(({ match }) => match.typo === 0);
     return candidates.slice(0, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(({ entity, match }) => {
-      const points = score(this.file, entity, match, query);
+      const points = score(this.file, entity, match, query) - (isWellTyped && match.typo ? RESEMBLES : 0);
       const there = points - distancePenalty(near, entity);
       if (!house) return entityResult(this.file, entity, there);
 

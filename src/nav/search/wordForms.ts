@@ -12,7 +12,7 @@ const ENDINGS = [
   // Харківське.
   'e: oho omu ym oe om',
   // Гагаріна, Шевченка, Гоголя, Миру, Ужгород.
-  '- a o u ia iu: - a o u i ovi om ym ia iu em evi',
+  '- a o u ia iu: - a o u i e ovi om ym ia iu em evi',
   // Перемоги, Волі, Одеса.
   'a y i ia: a y i u oiu ia iu eiu e',
   // Космонавтів, Герої, Суми.
