@@ -108,6 +108,15 @@ describe('route guidance', () => {
     expect(at(4990, 0).state).toBe('arrived');
   });
 
+  it('waits for a moving car to turn round where the route begins', () => {
+    const at = follow({ ...straight, startTurnaround: true }, { joined: true, maneuvers: [0, 3000] });
+    const west = { speedMps: 10, headingRad: EAST + Math.PI };
+    expect([0, -10, -20, -30].map(e => at(e, 0, west).state)).toEqual(['on', 'on', 'on', 'on']);
+    expect(at(-30, 0, west)).toMatchObject({ nextIndex: 1, alongM: 0 });
+    expect(at(-60, 0, west).state).toBe('leaving');
+    expect(at(40, 0, { speedMps: 10, headingRad: EAST })).toMatchObject({ state: 'on', nextIndex: 2 });
+  });
+
   it('tells the way there from the way back on the same road', () => {
     const thereAndBack = planThrough([
       [0, 0],

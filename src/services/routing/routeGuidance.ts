@@ -182,8 +182,8 @@ export class RouteGuidance {
     const heading = (fix.speedMps ?? 0) >= headingMinSpeedMps ? fix.headingRad : undefined;
     const frame = new LocalFrame(fix);
     const expectedM = this.matchedM + this.sinceMatchM;
-    let best: Match | null = null;
-    let leastM = Number.POSITIVE_INFINITY;
+    let best = this.startToTurnAt(fix, heading);
+    let leastM = best?.offM ?? Number.POSITIVE_INFINITY;
     const first = this.line.indexAt(fromM);
     for (let i = first; i + 1 < points.length && cum[i] <= toM; i++) {
       const lengthM = cum[i + 1] - cum[i];
@@ -201,6 +201,13 @@ export class RouteGuidance {
       best = { lineM, offM };
     }
     return best;
+  }
+
+  /** Where the route begins with a turnaround, the driver has yet to hear of it and drives the other way. */
+  private startToTurnAt(fix: GuidanceFix, heading: number | undefined): Match | null {
+    const isTurning = this.plan.startTurnaround && this.matchedM <= this.settings.passedM;
+    if (!isTurning || heading === undefined) return null;
+    return { lineM: this.matchedM, offM: haversineM(fix, this.line.points[0]) };
   }
 
   private examineStops(fix: GuidanceFix, alongM: number, isOn: boolean): void {

@@ -64,6 +64,15 @@ it('does not repeat a turn that follows at once, unless there is time', () => {
   expect([say(6), say(2)]).toEqual(['now 20', 'now 20, now 6']);
 });
 
+it('tells a bend in time to brake for the turn right after it', () => {
+  const say = (gapM: number) => {
+    const maneuvers = [at('depart', 0), at('keep-right', 1000), at('right', 1000 + gapM), at('arrive', 2000)];
+    const guidance = { thenIndex: 2, speedMps: 50 / 3.6 };
+    return words(new Announcer().update(input(maneuvers, 920, guidance)));
+  };
+  expect([say(5), say(100)]).toEqual(['now 80', '']);
+});
+
 it('says little at a stop, and how to go on when the car moves off', () => {
   const announcer = new Announcer();
   const stop = [at('right', 100), at('stop', 170, { stop: 'a' }), at('u-turn', 170), at('left', 250)];

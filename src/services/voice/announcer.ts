@@ -162,7 +162,10 @@ export class Announcer {
     if (!maneuver || maneuver.kind === 'depart' || maneuver.kind === 'arrive') return;
     const { config, said, speedMps } = this;
     const forwardMps = Math.max(0, speedMps);
-    const nowM = nowDistanceM(maneuver.kind, speedMps, config);
+    // A turn right after a bend has to be told with it, and in time to brake for the turn.
+    const then = thenIndex === null ? undefined : maneuvers[thenIndex];
+    const thenM = then ? nowDistanceM(then.kind, speedMps, config) - (then.atM - maneuver.atM) : 0;
+    const nowM = Math.max(nowDistanceM(maneuver.kind, speedMps, config), thenM);
     if (toNextM <= nowM) {
       if (said.now.has(nextIndex)) return;
       said.now.add(nextIndex);

@@ -77,6 +77,20 @@ it('leaves out what the driver does not want to hear, for good', () => {
   ]);
 });
 
+it.each([
+  ['far from the next turn', 300, 'replanned', 'ahead-300-left'],
+  ['near it', 60, 'now-left'],
+  ['too near to say it', 15],
+])('says after a new plan %s only what is of use there', (_, toNextM, ...said) => {
+  const guide = new VoiceGuide(note);
+  const release = guide.claim();
+  guide.update(route(900), 14, false, t, 'en');
+  guide.update(route(toNextM, { planId: 2, maneuvers: [{ ...turn, lat: 50.1 }] }), 14, false, t, 'en');
+  release();
+  const ids = notes.flatMap(text => /^voice say ([^ ,]+)/.exec(text)?.[1] ?? []);
+  expect(ids).toEqual(said);
+});
+
 it('plays at the square of the stored volume, and says a sample only when there is one to hear', async () => {
   setText('route.voice.volume', '1.5');
   setText('route.voice.name', '"robot"');

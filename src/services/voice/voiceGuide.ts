@@ -3,8 +3,8 @@ import type { Translate } from '../../i18n/provider';
 import type { Unsubscribe } from '../../platform/errors';
 import type { Maneuver } from '../routing/maneuver';
 import type { RouteDestination, RouteSnapshot } from '../routing/routeSnapshot';
-import { type Announcement, Announcer } from './announcer';
-import { announcementPhrases } from './phrases';
+import { type Announcement, Announcer, nowDistanceM } from './announcer';
+import { announcementPhrases, type VoicePhrase } from './phrases';
 import type { Silence } from './playback/voiceQueue';
 import { spokenDistanceM } from './spokenDistances';
 import { hushVoice, sayPhrases } from './voice';
@@ -44,9 +44,14 @@ export class VoiceGuide {
     }
     const dropped = loadFewerAnnouncements() ? due.filter(isMinor) : [];
     if (dropped.length > 0) this.note(`voice fewer: ${listed(dropped)}`);
-    for (const announcement of due) {
-      if (!dropped.includes(announcement))
-        sayPhrases(announcementPhrases(announcement, t, language), language);
+    const wanted = due.filter(announcement => !dropped.includes(announcement));
+    const late = wanted.filter(announcement => {
+      const [phrase] = announcementPhrases(announcement, t, language);
+      return isTooLate(announcement, (speedMps ?? 0) * sayingS(phrase), route, speedMps);
+    });
+    if (late.length > 0) this.note(`voice too late: ${listed(late)}`);
+    for (const announcement of wanted) {
+      if (!late.includes(announcement)) sayPhrases(announcementPhrases(announcement, t, language), language);
     }
   }
 
@@ -71,6 +76,36 @@ export class VoiceGuide {
       isHeld: atStop !== undefined && !atStop.isLeaving,
     });
   }
+}
+
+/** A slower car, such as one that pulls out from a stop, can turn where it is. */
+const SLOW_MPS = 20 / 3.6;
+
+/** About as long as the clips and the voices of devices take, from the silence that wakes a loudspeaker on. */
+function sayingS({ text }: VoicePhrase): number {
+  return 0.9 + 0.065 * text.length;
+}
+
+/**
+ * Whether the car passes the turn before the words end, or a new plan's first turn has to be told before they do.
+ * Turning round is possible also later.
+ */
+function isTooLate(
+  announcement: Announcement,
+  sayingM: number,
+  route: RouteSnapshot | null,
+  speedMps = 0,
+): boolean {
+  if (announcement.kind === 'maneuver') {
+    const { stage, maneuver, distanceM } = announcement;
+    const isPassed = speedMps > SLOW_MPS && distanceM < sayingM;
+    return isPassed && stage === 'now' && maneuver.kind !== 'u-turn' && maneuver.kind !== 'stop';
+  }
+  const { guidance, maneuvers } = route ?? {};
+  if (announcement.kind !== 'replanned' || !guidance || guidance.state !== 'on') return false;
+  const next = maneuvers?.[guidance.nextIndex];
+  if (!next || next.kind === 'arrive') return false;
+  return guidance.toNextM - sayingM < nowDistanceM(next.kind, speedMps);
 }
 
 /** What is left out for drivers who want fewer announcements. */

@@ -15,7 +15,7 @@ interface FoundWay {
   from: RouteStart;
   start: RoadEnd;
   end: RoadEnd;
-  /** All that the search has counted, in seconds. */
+  /** All that the search has counted, in seconds, but for late turns. */
   cost: number;
 }
 

@@ -136,6 +136,32 @@ describe('a route', () => {
     expect(town.passed(town.plan(east(town, 'BC'), 'AB'))).toBe('B');
   });
 
+  it.each([
+    ['leads a fast car past a turn that it can no longer take', 50, 30, {}, 'BCED'],
+    ['takes the turn that is far enough', 50, 70, {}, 'B'],
+    ['takes the one for which a car has slowed down', 25, 15, {}, 'B'],
+    ['takes it where every driver has to turn', 50, 30, { CB: 'oneway' }, 'B'],
+  ])('%s', (_, kph, awayM, roads, way) => {
+    const town = drawnRoads('A------B--------C\n       |        |\n       D--------E', { metres: 25, roads });
+    const { A, B } = town.at;
+    const lon = B.lon - ((B.lon - A.lon) * awayM) / (7 * 25);
+    const plan = town.plan({ ...east(town, 'A'), lon, speedMps: kph / 3.6 }, 'D');
+    expect(town.passed(plan)).toBe(way);
+    expect(plan.durationS).toBeLessThan(90);
+  });
+
+  it('takes the ramp that a fast car may just be leaving by', () => {
+    const picture = `
+      A-------B-------------C
+                  D---------E
+    `;
+    const motorway = { ABC: 'motorway oneway', BD: 'motorway link oneway', DE: '', CE: '' };
+    const town = drawnRoads(picture, { metres: 50, roads: motorway });
+    const { A, B } = town.at;
+    const lon = B.lon - 0.05 * (B.lon - A.lon);
+    expect(town.passed(town.plan({ ...east(town, 'A'), lon, speedMps: 25 }, 'DE'))).toBe('BD');
+  });
+
   it('turns round where the map is cut off only when no other way leads there', () => {
     // From A nobody may turn right at B.
     const picture = `

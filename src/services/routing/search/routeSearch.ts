@@ -1,11 +1,13 @@
 import { DEGREE_M, type LatLon, type LocalFrame } from '../../../nav/geo/frame';
 import { cos } from '../../../nav/geo/portableMath';
 import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
+import type { WayOn } from '../../../nav/mapmatch/graph/junction';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import { nowMs } from '../../../platform/clock';
 import type { PlanLeg, RouteFailure, RoutePlan, SearchStats } from '../routePlan';
 import { AvoidFactors } from './avoidFactors';
 import { isCutOff } from './islands';
+import { goesOn, isTurn, lateTurnM } from './lateTurns';
 import { buildPlan, stretchM } from './planLegs';
 import * as routeCosts from './routeCosts';
 import { type LookAhead, lookAheadOn, type RouteEdge, type RouteGraph } from './routeGraph';
@@ -78,6 +80,8 @@ interface Goal {
 const HEURISTIC_FACTOR = 0.995;
 /** Finding the roads at both ends takes about as long as so many states. */
 const PREPARING_STATES = 1000;
+/** A route has left the surroundings of its start after so long. */
+const STARTING_S = 60;
 const HALF_RAD_PER_DEG = Math.PI / 360;
 
 /**
@@ -105,6 +109,8 @@ export class RouteSearch {
   private endOf = new KeyIndex(0);
   private hierarchy: RoadHierarchy;
   private weight: number;
+  /** Turns nearer to the start come too late for the driver. */
+  private lateM = 0;
   /** Estimated seconds for each metre to the destination, without the weight. */
   private secondsPerM = 0;
 
@@ -178,6 +184,8 @@ export class RouteSearch {
     if (this.ends.length === 0) return this.failed('no-road-at-destination');
     this.starts = startEnds(graph, frame, from, costs);
     if (this.starts.length === 0) return this.failed('no-road-at-start');
+
+    this.lateM = lateTurnM(from, this.starts.filter(({ extraS }) => extraS === 0).length === 1);
 
     this.endOf = new KeyIndex(this.ends.length);
     this.ends.forEach(({ near }, i) => {
@@ -291,6 +299,7 @@ export class RouteSearch {
     // Whoever comes out of such a road went through it, unless the trip began there: see `startEnds`.
     const throughS = ownFlags & noThrough ? costs.lastResortS : 0;
 
+    const areTurnsLate = this.isStarting(row) && this.areTurnsLate(row, ways);
     for (let i = 0; i < ways.length; i++) {
       const way = ways[i];
       if (way.againstOneway || way.cls > limit) continue;
@@ -298,7 +307,8 @@ export class RouteSearch {
 
       const isStraight = Math.abs(way.turnRad) < costs.straightRad;
       const priority = isStraight && onPriorityRoad(ownClass, i, ways, classes);
-      const deterredS = way.flags & noThrough ? turnS : turnS + throughS;
+      let deterredS = way.flags & noThrough ? turnS : turnS + throughS;
+      if (areTurnsLate && isTurn(way)) deterredS += costs.turnaroundMovingS;
       const passed = g + deterredS + passSeconds(junction, way, costs, priority);
       const end = this.endOf.get(way.edge);
       if (end >= 0) this.offerLastStretch(row, passed, way.dir, this.ends[end]);
@@ -318,6 +328,24 @@ export class RouteSearch {
         this.open.push(reached + states.h[known], known);
       }
     }
+  }
+
+  /** Whether the driver will be past the junction at the end of a state's road before a turn there can be told. */
+  private areTurnsLate(row: number, ways: readonly WayOn[]): boolean {
+    return this.drivenM(row) < this.lateM && ways.some(goesOn);
+  }
+
+  /** Whether a moving car may still be too near to its start for turns. */
+  private isStarting(row: number): boolean {
+    return this.lateM > 0 && this.states.g[row] < STARTING_S;
+  }
+
+  /** Metres from the start to the end of a state's road. */
+  private drivenM(row: number): number {
+    const { keys, parent } = this.states;
+    const edge = this.graph.edge(Math.floor(keys[row] / 2));
+    if (parent[row] >= 0) return edge.lengthM + this.drivenM(parent[row]);
+    return stretchM(edge, this.startOf.get(row)!.near.alongM, exitM(edge, keys[row] % 2 === 0 ? 1 : -1));
   }
 
   private offerLastStretch(parent: number, passed: number, dir: 1 | -1, end: RoadEnd): void {
@@ -352,20 +380,27 @@ export class RouteSearch {
 
   private planTo(goal: Goal): RoutePlan {
     const { end, dir } = goal;
+    const { graph, costs, avoid, from } = this;
     const legs: PlanLeg[] = [{ edge: end.near.edge.id, dir, fromM: goal.fromM, toM: end.near.alongM }];
     let start = goal.start;
+    let lateS = 0;
     for (let row = goal.parent; row >= 0; row = this.states.parent[row]) {
       const key = this.states.keys[row];
       const edge = this.graph.edge(Math.floor(key / 2));
       const legDir = key % 2 === 0 ? 1 : -1;
+      if (this.isStarting(row)) {
+        const { ways } = this.ahead(edge.id, legDir);
+        const next = legs[legs.length - 1];
+        const taken = ways.find(way => way.edge === next.edge && way.dir === next.dir);
+        if (taken && isTurn(taken) && this.areTurnsLate(row, ways)) lateS += costs.turnaroundMovingS;
+      }
       const isFirst = this.states.parent[row] < 0;
       if (isFirst) start = this.startOf.get(row);
       const fromM = isFirst ? start!.near.alongM : entryM(edge, legDir);
       legs.push({ edge: edge.id, dir: legDir, fromM, toM: exitM(edge, legDir) });
     }
     legs.reverse();
-    const { graph, costs, avoid, from } = this;
-    return buildPlan(legs, { graph, costs, avoid, from, start: start!, end, cost: goal.cost });
+    return buildPlan(legs, { graph, costs, avoid, from, start: start!, end, cost: goal.cost - lateS });
   }
 }
 

@@ -1,0 +1,101 @@
+import { basename } from 'node:path';
+import { expect, it } from 'vitest';
+import { cityRoads, openRoads } from '../../../bench/roads';
+import { en, type TextKey } from '../../i18n/strings';
+import { EdgeFlag, RoadClass } from '../../nav/mapmatch/graph/format';
+import { Rng } from '../../nav/mapmatch/particles/rng';
+import { fake } from '../../platform/sound.memory';
+import type { Maneuver } from '../routing/maneuver';
+import { RouteRig } from '../routing/testing/routeRig';
+import { clipSeconds } from './testing/clipFiles';
+import { ListeningDriver } from './testing/listeningDriver';
+import { hushVoice, setVoiceNote } from './voice';
+import { VoiceGuide } from './voiceGuide';
+
+/** `DRIVES=500` takes a minute, and lists what went wrong on more of them. */
+const DRIVES = Number(process.env.DRIVES ?? 40);
+const TICK_S = 0.25;
+const LONGEST_S = 1200;
+
+const roads = cityRoads('Chisinau');
+const t = (key: TextKey) => en[key];
+
+type Errand = 'as told' | 'past a turn' | 'by a stop';
+
+it('leads drivers who know only what they hear, past a missed turn and by a stop', async () => {
+  const lost: Record<Errand, string[]> = { 'as told': [], 'past a turn': [], 'by a stop': [] };
+  for (let seed = 0; seed < DRIVES; seed++) {
+    const errand = (['as told', 'past a turn', 'as told', 'by a stop'] as const)[seed % 4];
+    const untold = await driveByEar(errand, seed);
+    if (untold.length > 0) lost[errand].push(`drive ${seed}: ${untold.join(', ')}`);
+  }
+  expect(lost).toMatchObject({ 'as told': [], 'by a stop': [] });
+  // Who misses a turn may be in the midst of the next junction when the new route is there.
+  expect(lost['past a turn'].length, lost['past a turn'].join('\n')).toBeLessThanOrEqual(DRIVES / 20);
+}, 300_000);
+
+/** The turns of one drive that the driver could not take, since they were told too late or not at all. */
+async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
+  const graph = openRoads(roads);
+  const random = new Rng(seed);
+  const near = (e: number, n: number, withinM: number) => {
+    for (;;) {
+      const offset = () => withinM * (random.uniform() - 0.5);
+      const [road] = graph.edgesNear(e + offset(), n + offset(), 200);
+      const isDoor = road && road.edge.flags & (EdgeFlag.private | EdgeFlag.minorService);
+      if (road && !isDoor && road.edge.cls <= RoadClass.residential) return road;
+    }
+  };
+  const home = near(0, 0, 6000);
+  const [from, shop, to] = [home, near(home.e, home.n, 1500), near(home.e, home.n, 2500)].map(({ e, n }) =>
+    graph.frame.toCoordinate(e, n),
+  );
+  const rig = new RouteRig(roads);
+  rig.show(from, { speedMps: 0 });
+  rig.routes.start(to, { stops: errand === 'by a stop' ? [{ ...shop, key: 'shop' }] : [] });
+  rig.wait(1);
+  if (rig.snapshot?.status !== 'active') return [];
+
+  const turns = rig.snapshot.maneuvers!.filter(({ kind, atM }) => /left|right/.test(kind) && atM > 0);
+  const overlooked =
+    errand === 'past a turn' ? turns[Math.floor(random.uniform() * turns.length)] : undefined;
+  const driver = new ListeningDriver(graph, rig.snapshot, overlooked);
+  fake.reset();
+  hushVoice();
+  const guide = new VoiceGuide(() => {});
+  const release = guide.claim();
+  /** What was said and is still to sound, each with what it is about. */
+  const words: { id: string; about: Maneuver | undefined }[] = [];
+  setVoiceNote(note => {
+    const [, ids = ''] = /^voice say ([^,(]*)/.exec(note) ?? [];
+    const { maneuvers, guidance } = rig.snapshot!;
+    for (const id of ids.trim().split(' + ')) {
+      const about = id.startsWith('then') ? guidance!.thenIndex! : guidance!.nextIndex;
+      words.push({ id, about: maneuvers![about] });
+    }
+  });
+  let hearing: { about: Maneuver | undefined; untilS: number } | null = null;
+  for (let s = 0; s < LONGEST_S && rig.snapshot?.guidance?.state !== 'arrived'; s += TICK_S) {
+    driver.advance(TICK_S);
+    rig.wait(TICK_S);
+    rig.show(driver.place, { speedMps: driver.speedMps, headingRad: driver.place.headingRad });
+    driver.follow(rig.snapshot!);
+    guide.update(rig.snapshot, driver.speedMps, false, t, 'en');
+    if (hearing && s >= hearing.untilS) {
+      if (hearing.about) driver.hear(hearing.about);
+      hearing = null;
+      fake.finishClips();
+    }
+    // The queue goes on in steps of its own.
+    await new Promise(setImmediate);
+    const [clip] = fake.sounding();
+    if (!clip || hearing) continue;
+    const place = words.findIndex(({ id }) => id === basename(String(clip), '.mp3'));
+    const [word] = place < 0 ? [] : words.splice(0, place + 1).slice(-1);
+    // The words go on for longer than it takes to know that there is one.
+    if (word?.about?.kind === 'roundabout') driver.hear(word.about);
+    hearing = { about: word?.about, untilS: s + clipSeconds(clip) };
+  }
+  release();
+  return driver.untold.map(({ kind, atM }) => `${kind} at ${Math.round(atM)} m`);
+}

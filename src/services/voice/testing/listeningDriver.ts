@@ -1,0 +1,173 @@
+import type { LatLon } from '../../../nav/geo/frame';
+import { bearingRad } from '../../../nav/geo/geodesy';
+import type { Maneuver } from '../../routing/maneuver';
+import { MeasuredLine } from '../../routing/measuredLine';
+import type { PlanLeg, RoutePlan } from '../../routing/routePlan';
+import type { RouteSnapshot } from '../../routing/routeSnapshot';
+import { legCoordinates, legLengthM } from '../../routing/search/planLegs';
+import type { RouteGraph } from '../../routing/search/routeGraph';
+import { isStartTurnaround, turnSpeedMps } from '../announcer';
+
+const CRUISE_MPS = 50 / 3.6;
+const SPEED_UP_MPS2 = 1.5;
+/** A driver brakes like this for a turn told early, and at most like that for one told late. */
+const BRAKE_MPS2 = 2;
+const HARD_BRAKE_MPS2 = 4;
+/** Faster than this beyond its own speed nobody gets round a turn. */
+const TOO_FAST_MPS = 3;
+const STOP_S = 12;
+const ROOM_M = 25;
+/** Astray for so long, and this near to the route, the car is on it again. */
+const BACK_M = 40;
+const ON_M = 3;
+/** Who has lost the route goes straight on for so long. */
+const STRAY_M = 3000;
+
+/** Does what the voice says, and knows nothing else of the route: a turn that wasn't told in time is missed. */
+export class ListeningDriver {
+  speedMps = 0;
+  /** Metres along the plan, or along the way taken instead of it. */
+  alongM = 0;
+  isAstray = false;
+  /** The turns that came before the driver had heard of them. */
+  readonly untold: Maneuver[] = [];
+  private line: MeasuredLine;
+  private planId: number;
+  private ahead: Maneuver[];
+  private readonly told = new Set<Maneuver>();
+  private waitedS = 0;
+  /** Where the car last stood, and how far it has come from a turn there that nobody told. */
+  private pulledOutM = 0;
+  private waitedM = 0;
+
+  constructor(
+    private readonly graph: RouteGraph,
+    private route: RouteSnapshot,
+    /** A turn that the driver misses though it was told. */
+    private readonly overlooked: Maneuver | undefined,
+  ) {
+    this.planId = route.planId;
+    this.line = new MeasuredLine(route.plan!);
+    this.ahead = route.maneuvers!.slice(1);
+  }
+
+  get place(): LatLon & { headingRad: number } {
+    const lineM = this.alongM * this.line.scale;
+    const at = this.line.pointAt(lineM);
+    return { ...at, headingRad: bearingRad(this.line.pointAt(lineM - 2), this.line.pointAt(lineM + 2)) };
+  }
+
+  hear(maneuver: Maneuver): void {
+    this.told.add(maneuver);
+  }
+
+  /** Goes on by a new plan, or by the old one where it comes along again. */
+  follow(route: RouteSnapshot): void {
+    const { guidance } = route;
+    if (!guidance) return;
+    const isBack = this.isAstray && this.alongM > BACK_M && guidance.state === 'on' && guidance.offM < ON_M;
+    if (route.planId === this.planId && !isBack) return;
+    this.route = route;
+    this.planId = route.planId;
+    this.line = new MeasuredLine(route.plan!);
+    this.alongM = guidance.alongM;
+    this.pulledOutM = route.plan!.startTurnaround ? 0 : Number.NEGATIVE_INFINITY;
+    this.waitedM = 0;
+    this.isAstray = false;
+    this.ahead = route.maneuvers!.filter(({ atM }, i) => i > 0 && atM >= this.alongM);
+  }
+
+  advance(seconds: number): void {
+    const { ahead, alongM } = this;
+    const slowed = ahead
+      .filter(maneuver => this.told.has(maneuver) || maneuver.kind === 'stop')
+      .map(({ kind, atM }) => {
+        const atTurnMps = kind === 'stop' ? 0 : turnSpeedMps(kind);
+        return Math.sqrt(atTurnMps ** 2 + 2 * BRAKE_MPS2 * Math.max(0, atM - alongM));
+      });
+    const wishedMps = Math.min(this.speedMps + SPEED_UP_MPS2 * seconds, CRUISE_MPS, ...slowed);
+    this.speedMps = Math.max(0, this.speedMps - HARD_BRAKE_MPS2 * seconds, wishedMps);
+    this.alongM += this.speedMps * seconds;
+    const [next] = ahead;
+    if (!next || this.alongM < next.atM - 1) return;
+    if (next.kind === 'stop') {
+      this.waitedS += seconds;
+      this.speedMps = 0;
+      this.alongM = next.atM - 1;
+      if (this.waitedS < STOP_S) return;
+      this.waitedS = 0;
+      this.alongM = next.atM;
+      this.pulledOutM = next.atM;
+      this.waitedM = 0;
+      // What was said before the errand is forgotten.
+      this.told.clear();
+    }
+    this.pass(next);
+  }
+
+  private pass(next: Maneuver): void {
+    if (next.kind === 'stop' || next.kind === 'arrive') {
+      this.ahead.shift();
+      return;
+    }
+    const isTurnaround = next.kind === 'u-turn';
+    // Where the car pulls out there is room to turn for a moment.
+    if (!this.told.has(next) && next.atM < this.pulledOutM + ROOM_M && this.waitedM < ROOM_M) {
+      this.waitedM += this.alongM - next.atM;
+      this.alongM = next.atM;
+      return;
+    }
+    this.ahead.shift();
+    const isFollowed =
+      this.told.has(next) && (isTurnaround || this.speedMps < turnSpeedMps(next.kind) + TOO_FAST_MPS);
+    if (isFollowed && next !== this.overlooked) return;
+    if (next !== this.overlooked) this.untold.push(next);
+    this.stray(next);
+  }
+
+  /** Straight on, and on, where the route turns. */
+  private stray(maneuver: Maneuver): void {
+    const { graph } = this;
+    const { plan } = this.route;
+    const legs = straightOn(graph, plan!, maneuver);
+    if (legs.length === 0) return;
+    const coordinates = legs.flatMap(leg => legCoordinates(graph.edge(leg.edge), leg));
+    const lengthM = legs.reduce((sum, leg) => sum + legLengthM(graph.edge(leg.edge), leg), 0);
+    this.line = new MeasuredLine({ coordinates, lengthM });
+    this.alongM = 0;
+    this.ahead = [];
+    this.isAstray = true;
+  }
+}
+
+function straightOn(graph: RouteGraph, plan: RoutePlan, maneuver: Maneuver): PlanLeg[] {
+  let atM = 0;
+  const at = plan.legs.findIndex(leg => {
+    atM += legLengthM(graph.edge(leg.edge), leg);
+    return atM > maneuver.atM - 0.5;
+  });
+  let { edge, dir } = plan.legs[isStartTurnaround(maneuver) ? 0 : at];
+  let avoided = plan.legs[at + 1]?.edge;
+  const legs: PlanLeg[] = [];
+  if (maneuver.kind === 'u-turn') {
+    // Past the place to turn, to the end of the road.
+    const road = graph.edge(edge);
+    const endM = dir === 1 ? road.cum[road.cum.length - 1] : 0;
+    legs.push({ edge, dir, fromM: plan.legs[at].toM, toM: endM });
+    avoided = -1;
+  }
+  for (let m = 0; m < STRAY_M; ) {
+    const open = graph
+      .exits(edge, dir)
+      .filter(exit => !exit.uTurn && !exit.againstOneway && !exit.restricted && exit.edge !== avoided)
+      .sort((a, b) => Math.abs(a.turnRad) - Math.abs(b.turnRad));
+    if (!open[0]) break;
+    ({ edge, dir } = open[0]);
+    avoided = -1;
+    const road = graph.edge(edge);
+    const length = road.cum[road.cum.length - 1];
+    legs.push({ edge, dir, fromM: dir === 1 ? 0 : length, toM: dir === 1 ? length : 0 });
+    m += road.lengthM;
+  }
+  return legs;
+}
