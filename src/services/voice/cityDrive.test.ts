@@ -13,7 +13,7 @@ const WORK = { ...place(70, 3000), stops: [{ ...centre, key: 'shop' }] };
 const ERRANDS = [160, 320, 200, 20, 120, 280].map(bearingDeg => place(bearingDeg, 3300));
 
 /** Metres since the turn before: from here on there is time to tell a turn ahead, … */
-const ROOM_M = 130;
+const ROOM_M = 160;
 /** … and up to here it may be told only together with that one. */
 const AT_ONCE_M = 20;
 

@@ -80,6 +80,21 @@ describe('at a junction', () => {
   });
 });
 
+it('tells a bend whose first metres run straight on, beside a road that really does', () => {
+  const picture = `
+             C
+             |
+             |
+             |
+    A-----B--+
+           \\
+            +-------D
+  `;
+  expect(told(drawnRoads(picture, { metres: 5 }), 'A', 'C')).toBe('slight-left at B');
+  // Out of sight it is a bend of the road.
+  expect(told(drawnRoads(picture, { metres: 50 }), 'A', 'C')).toBe('');
+});
+
 it('tells which exit of a roundabout to take', () => {
   const town = drawnRoads(
     `

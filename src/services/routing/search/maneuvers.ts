@@ -1,8 +1,11 @@
+import { wrapAngle } from '../../../nav/geo/angle';
+import { bearingRad } from '../../../nav/geo/geodesy';
+import { endHeading, geometryLength, startHeading } from '../../../nav/mapmatch/graph/edge';
 import { EdgeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
 import type { RoadExit } from '../../../nav/mapmatch/graph/records';
 import type { Maneuver, ManeuverKind } from '../maneuver';
 import type { PlanLeg, RoutePlan } from '../routePlan';
-import { legLengthM } from './planLegs';
+import { legCoordinates, legLengthM } from './planLegs';
 import type { RouteEdge, RouteGraph } from './routeGraph';
 
 export { MANEUVER_KINDS } from '../maneuver';
@@ -16,6 +19,9 @@ const FORK_RAD = 35 * DEG;
 /** So are two that leave to either side, the taken one by more than this and the other by little more. */
 const SIDEWAYS_RAD = 15 * DEG;
 const WIDE_FORK_RAD = 20 * DEG;
+/** A road that bends by so much within sight of the junction turns off, though it begins straight on. */
+const BEND_RAD = 30 * DEG;
+const OUTLOOK_M = 30;
 /** A driver who has to turn may mistake for the route whatever leads on by less than this. */
 const ONWARD_RAD = 120 * DEG;
 
@@ -104,8 +110,27 @@ function kindOf(decision: Decision): ManeuverKind | null {
 
   const lowest = edge(taken).cls + 1;
   const other = rivals.find(rival => isFork(taken.turnRad, rival.turnRad) && edge(rival).cls <= lowest);
-  if (!other) return null;
-  return taken.turnRad < other.turnRad ? 'keep-left' : 'keep-right';
+  if (other) return taken.turnRad < other.turnRad ? 'keep-left' : 'keep-right';
+  return bendOf(decision, rivals);
+}
+
+/** What to say where the first metres of the route's road hide that it bends away from one that runs on. */
+function bendOf({ taken, edge }: Decision, rivals: readonly RoadExit[]): ManeuverKind | null {
+  const bendRad = outlookRad(taken, edge(taken));
+  const straightestRad = Math.min(...rivals.map(rival => Math.abs(outlookRad(rival, edge(rival)))));
+  if (Math.abs(bendRad) < BEND_RAD || Math.abs(bendRad) - straightestRad < SIDEWAYS_RAD) return null;
+  const side = bendRad > 0 ? 'right' : 'left';
+  return Math.abs(bendRad) < PLAIN_RAD ? `slight-${side}` : side;
+}
+
+/** The turn towards where a driver sees the road go. */
+function outlookRad({ dir, turnRad }: RoadExit, road: RouteEdge): number {
+  const lengthM = geometryLength(road);
+  const seenM = Math.min(OUTLOOK_M, lengthM);
+  const ends = dir === 1 ? { fromM: 0, toM: seenM } : { fromM: lengthM, toM: lengthM - seenM };
+  const line = legCoordinates(road, { edge: road.id, dir, ...ends });
+  const beginsRad = dir === 1 ? startHeading(road) : endHeading(road) + Math.PI;
+  return wrapAngle(turnRad + bearingRad(line[0], line[line.length - 1]) - beginsRad);
 }
 
 /** The other exits that a driver could take for the route's. */
