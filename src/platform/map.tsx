@@ -134,8 +134,8 @@ function handleOf(scene: () => Scene | null): MapViewHandle {
       const style = source === 'app' && puckStyle ? JSON.parse(puckStyle) : null;
       scene()?.follower.setPuck(style, anchor);
     },
-    feedUserLocation(lat, lon, courseDeg, _speedMps, accuracyM, leadMs, flags, halfDeg) {
-      scene()?.follower.feed({ lat, lon, accuracyM, courseDeg, leadMs, flags, halfDeg });
+    feedUserLocation(lat, lon, courseDeg, speedMps, accuracyM, leadMs, flags, halfDeg) {
+      scene()?.follower.feed({ lat, lon, accuracyM, courseDeg, speedMps, leadMs, flags, halfDeg });
     },
   };
 }

@@ -37,7 +37,8 @@ it('goes on with the car when another movement of the camera ended behind anothe
   show(0);
   release();
   show(400);
-  follower.feed({ lat: 46.001, lon: 30, accuracyM: 5, courseDeg: 0, leadMs: 0, flags: 0, halfDeg: 0 });
+  const place = { lat: 46.001, lon: 30, accuracyM: 5, courseDeg: 0 };
+  follower.feed({ ...place, speedMps: 0, leadMs: 0, flags: 0, halfDeg: 0 });
   vi.advanceTimersByTime(2000);
   const numbers = steps.flatMap(({ zoom, padding }) => [zoom, ...Object.values(padding as object)]);
   expect(new Set(numbers)).toEqual(new Set([16, 0]));

@@ -104,7 +104,10 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
     follow = null;
     onEnded();
   });
-  map.on('move', () => motion && drawPuck(puckPose(motion, nowMs())));
+  map.on('move', ({ following }: FollowStep) => {
+    // The camera's own steps draw the puck with the place that they follow.
+    if (motion && !following) drawPuck(puckPose(motion, nowMs()));
+  });
   map.on('resize', wake);
 
   return {

@@ -14,6 +14,7 @@ const feed = (change: Partial<PuckFeed>): PuckFeed => ({
   lon: 0,
   accuracyM: 5,
   courseDeg: Number.NaN,
+  speedMps: 20,
   leadMs: 100,
   flags: 0,
   halfDeg: Number.NaN,
@@ -59,21 +60,18 @@ describe('the puck between fed positions', () => {
   });
 
   it('stays as it is for all that nobody would see of a standing car', () => {
-    const standing = { lat: 46, lon: 30, courseDeg: 359.99, leadMs: 0 };
+    const standing = { lat: 46, lon: 30, courseDeg: 359.99, speedMps: 0, leadMs: 0 };
     const motion = play([0, standing]);
     const fedAgain = (change: Partial<PuckFeed>) => feedPuck(motion, feed({ ...standing, ...change }), 1000);
-    expect(fedAgain({ lat: 46 + 2e-6, lon: 30 - 2e-6, courseDeg: 0.02, accuracyM: 5.9 })).toBe(motion);
+    expect(fedAgain({ lat: 46 + 6e-6, lon: 30 - 6e-6, courseDeg: 0.02, accuracyM: 5.9 })).toBe(motion);
     const news = [
-      { lat: 46.00001 },
-      { lon: 30.00001 },
-      { courseDeg: 1 },
-      { flags: PUCK_IN_DOUBT },
-      { accuracyM: 7 },
+      ...[{ lat: 46.00001 }, { lon: 30.000014 }, { lat: 46 + 1e-7, speedMps: 0.5 }],
+      ...[{ courseDeg: 1 }, { flags: PUCK_IN_DOUBT }, { accuracyM: 7 }],
     ];
     for (const change of news) expect(fedAgain(change)).not.toBe(motion);
-    // Each step of a slow car is small, and they add up.
-    const crept = play(...[0, 1, 2, 3, 4].map(i => [1000 * i, { leadMs: 0, lat: 2e-6 * i }] as const));
-    expect(puckPose(crept, 9000).lat).toBeGreaterThan(5e-6);
+    // Small steps add up.
+    const drifted = play(...[0, 1, 2, 3].map(i => [1000 * i, { ...standing, lat: 6e-6 * i }] as const));
+    expect(puckPose(drifted, 9000).lat).toBeGreaterThan(1e-5);
   });
 
   it('comes to rest', () => {

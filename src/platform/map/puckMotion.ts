@@ -10,10 +10,11 @@ const SETTLE_MS = 300;
 /** The compass turns the cone this fast, however long the way to the position takes. */
 const TURN_MS = 120;
 /**
- * The place of a standing car is never quite at rest, nor its direction, and each step has the whole map drawn anew.
- * Less than this is a pixel in a street.
+ * Satellites move a standing car about, and its direction is never quite at rest. Each step has the whole map drawn anew,
+ * so the puck waits until there is something to see.
  */
-const UNSEEN = { m: 0.3, deg: 0.1, circleM: 1 };
+const STANDING = { mps: 0.1, m: 1 };
+const UNSEEN = { deg: 0.1, circleM: 1 };
 const M_PER_DEG = 111_195;
 
 export interface PuckPose extends LatLon {
@@ -30,6 +31,7 @@ export interface PuckFeed extends LatLon {
   /** The car is within so much of the puck. */
   accuracyM: number;
   courseDeg: number;
+  speedMps: number;
   leadMs: number;
   flags: number;
   halfDeg: number;
@@ -95,13 +97,13 @@ export function isGliding(motion: PuckMotion, nowMs: number): boolean {
 
 function nextPlace(
   before: Glide<LatLon> | null,
-  { lat, lon, leadMs }: PuckFeed,
+  { lat, lon, speedMps, leadMs }: PuckFeed,
   nowMs: number,
 ): Glide<LatLon> {
   const to = { lat, lon };
   if (!before) return { from: to, to, startMs: nowMs, endMs: nowMs };
   // The same place again only brings a new course or flag; starting over would slow the way to it.
-  if (metresBetween(before.to, to) <= (leadMs > 0 ? 0 : UNSEEN.m)) return before;
+  if (metresBetween(before.to, to) <= (speedMps < STANDING.mps ? STANDING.m : 0)) return before;
   const way = share(before, nowMs);
   const from = {
     lat: between(before.from.lat, before.to.lat, way),
