@@ -12,14 +12,24 @@ interface PageOptions {
   scripts?: (() => void)[];
 }
 
+type Measure = (page: Page, browser: AppBrowser) => Promise<void>;
+
 /** Builds one of the browser tests' pages, and measures it in a phone's window. */
-export async function onPage(
-  name: string,
-  { path = '/', twins, scripts = [] }: PageOptions,
-  measure: (page: Page, browser: AppBrowser) => Promise<void>,
-): Promise<void> {
+export async function onPage(name: string, options: PageOptions, measure: Measure): Promise<void> {
   const folder = temporaryFolder();
-  await buildPage(name, folder, { twins });
+  try {
+    await buildPage(name, folder, { twins: options.twins });
+    await onBuiltPage(folder, options, measure);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+export async function onBuiltPage(
+  folder: string,
+  { path = '/', scripts = [] }: PageOptions,
+  measure: Measure,
+): Promise<void> {
   const server = await serve({ '/': folder, '/maps/': 'build/maps' });
   const browser = await launch();
   try {
@@ -33,6 +43,5 @@ export async function onPage(
   } finally {
     await browser.close();
     await server.close();
-    rmSync(folder, { recursive: true });
   }
 }
