@@ -3,7 +3,7 @@
  * file: who goes to "Садовій", "Садовую" or "Садовая" wants Садова, and who asks for "Гагарін" the street of Гагаріна.
  */
 const ENDINGS = [
-  // Садова, Верхня, Лесі Українки's Кобилянської.
+  // Садова, Верхня, Кобилянської.
   'a ia oi: a ia oi ii u oiu iu aia uiu iaia ei iuiu',
   // Садовий, Грушевського.
   'yi oho: yi oho omu ym om',
@@ -35,14 +35,14 @@ const CHANGED = [
 const NOUN_ENDINGS = ['a', 'y'];
 
 const MIN_STEM = 3;
-/** Львів has no more. */
-const MIN_TOWN_STEM = 2;
+/** For endings that lead to one other alone: Львів has no longer stem. */
+const MIN_STEM_OF_ONE = 2;
 
 /** The other forms of a folded word, whether or not they are words. */
 export function formsOf(word: string): string[] {
   const forms = new Set<string>();
   for (const { onMap, typed } of ENDINGS) {
-    const minStem = onMap.length === 1 ? MIN_TOWN_STEM : MIN_STEM;
+    const minStem = onMap.length === 1 ? MIN_STEM_OF_ONE : MIN_STEM;
     for (const ending of typed) {
       const stem = word.slice(0, word.length - ending.length);
       if (!word.endsWith(ending) || stem.length < minStem) continue;
