@@ -34,7 +34,7 @@ import { fill } from '../src/i18n/strings';
 import { PositionProvider } from '../src/providers/position';
 import type { ShownPosition } from '../src/services/position/shownPosition';
 import type { RouteSnapshot } from '../src/services/routing/routeSnapshot';
-import type { SpeedReading } from '../src/services/voice/speedAlerts';
+import type { SpeedReading } from '../src/services/speed/speedAlerts';
 import { BlurScope, BlurTarget } from '../src/theme/blur';
 import { MAP_MAX_FONT_SCALE } from '../src/theme/fontScale';
 import { type Palette, usePalette } from '../src/theme/palette';

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { SpeedLimitSign } from '../components/map/SpeedLimitSign';
 import { useSpeedAlerts } from '../providers/speedAlerts';
-import { speedBesideCard } from '../services/voice/cameraWords';
+import { speedBesideCard } from '../services/speed/cameraWords';
 import { GlassFill } from '../theme/blur';
 import { Colors } from '../theme/palette';
 import { T } from '../theme/text';

@@ -2,8 +2,8 @@ import type { Translate, Words } from '../i18n/provider';
 import type { Place } from '../nav/search/place';
 import type { CarLabels, CarNotice, CarPlaceItem, CarSpeedRecord } from '../platform/modules/carScreen';
 import type { PlacesSnapshot } from '../providers/places';
-import { cameraWords, speedBesideCard } from '../services/voice/cameraWords';
-import type { CameraWarning, SpeedAlertsSnapshot } from '../services/voice/speedAlerts';
+import { cameraWords, speedBesideCard } from '../services/speed/cameraWords';
+import type { CameraWarning, SpeedAlertsSnapshot } from '../services/speed/speedAlerts';
 
 /** The words of the car's own buttons and lists. */
 export function carLabels(t: Translate): CarLabels {

@@ -7,7 +7,7 @@ import type { CarScreen } from '../platform/modules/carScreen';
 import type { PlacesStore } from '../providers/places';
 import type { RouteService } from '../services/routing/routeService';
 import type { RouteDestination } from '../services/routing/routeSnapshot';
-import type { SpeedAlerts } from '../services/voice/speedAlerts';
+import type { SpeedAlerts } from '../services/speed/speedAlerts';
 import type { VoiceGuide } from '../services/voice/voiceGuide';
 import type { TestDrive } from './testDrive';
 

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { appStrings } from '../i18n/provider';
 import { getRuntime } from '../services/runtime/appRuntime';
-import { speedBesideCard } from '../services/voice/cameraWords';
+import { speedBesideCard } from '../services/speed/cameraWords';
+import { SpeedAlerts, type SpeedAlertsSnapshot, type SpeedReading } from '../services/speed/speedAlerts';
+import { loadSpeedPreferences, subscribeSpeedPreferences } from '../services/speed/speedPreferences';
 import { cameraPhrase } from '../services/voice/phrases';
-import { SpeedAlerts, type SpeedAlertsSnapshot, type SpeedReading } from '../services/voice/speedAlerts';
-import { loadSpeedPreferences, subscribeSpeedPreferences } from '../services/voice/speedPreferences';
 import { playSpeedWarning, sayPhrases } from '../services/voice/voice';
 import { isVoiceSilent } from '../services/voice/voiceSettings';
 import { sameBy, useNews } from './runtime';

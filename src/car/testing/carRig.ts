@@ -10,8 +10,8 @@ import { PlacesStore } from '../../providers/places';
 import type { RouteDestination } from '../../services/routing/routeSnapshot';
 import { RouteRig } from '../../services/routing/testing/routeRig';
 import { valley } from '../../services/routing/testing/valley';
+import type { SpeedAlertsSnapshot } from '../../services/speed/speedAlerts';
 import { fakeSource } from '../../services/testing/fakeSource';
-import type { SpeedAlertsSnapshot } from '../../services/voice/speedAlerts';
 import { runCarSession } from '../carSession';
 import type { CarSessionDeps } from '../carSessionDeps';
 

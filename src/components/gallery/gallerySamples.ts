@@ -2,7 +2,7 @@ import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { GuidanceStep, RouteSnapshot } from '../../services/routing/routeSnapshot';
-import type { CameraWarning, SpeedReading } from '../../services/voice/speedAlerts';
+import type { CameraWarning, SpeedReading } from '../../services/speed/speedAlerts';
 import type { Bilingual } from './bilingual';
 
 /** What the gallery shows, as the services would tell it. */

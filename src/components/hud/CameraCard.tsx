@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
-import { cameraWords } from '../../services/voice/cameraWords';
-import type { CameraWarning } from '../../services/voice/speedAlerts';
+import { cameraWords } from '../../services/speed/cameraWords';
+import type { CameraWarning } from '../../services/speed/speedAlerts';
 import { GlassFill } from '../../theme/blur';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';

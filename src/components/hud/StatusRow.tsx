@@ -4,7 +4,7 @@ import Animated, { useAnimatedStyle, useSharedValue } from 'react-native-reanima
 import { inMetres } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
-import type { SpeedReading } from '../../services/voice/speedAlerts';
+import type { SpeedReading } from '../../services/speed/speedAlerts';
 import { GlassFill } from '../../theme/blur';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';

@@ -1,7 +1,7 @@
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
-import { SPEED_MARGINS_KPH, type SpeedMarginKph } from '../../services/voice/speedMargins';
-import { saveSpeedPreferences, useSpeedPreferences } from '../../services/voice/speedPreferences';
+import { SPEED_MARGINS_KPH, type SpeedMarginKph } from '../../services/speed/speedMargins';
+import { saveSpeedPreferences, useSpeedPreferences } from '../../services/speed/speedPreferences';
 import { Segmented } from '../../theme/buttons';
 import { ScreenNote, ScreenSection } from '../../theme/section';
 import { SwitchRow } from '../../theme/settingRows';

@@ -14,7 +14,7 @@ import { fake as sound } from '../../platform/sound.memory';
 import { getRuntime } from '../../services/runtime/appRuntime';
 import { newPhone, restartApp } from '../../services/runtime/testing/emulatedDevice';
 import { isDeveloperUnlocked } from '../../services/settings/preferences';
-import { loadSpeedPreferences } from '../../services/voice/speedPreferences';
+import { loadSpeedPreferences } from '../../services/speed/speedPreferences';
 import { loadVoiceVolume } from '../../services/voice/voiceSettings';
 import { SettingsScreen } from './SettingsScreen';
 
