@@ -2,14 +2,11 @@
 import { type ReactNode, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { StyleSheet, View } from 'react-native';
-import { Appear } from '../src/components/guide/Appear';
-import { PlacingPin } from '../src/components/guide/PlacingPin';
 import { HomeOverlay } from '../src/components/home/HomeOverlay';
 import { BottomBar } from '../src/components/hud/BottomBar';
 import { CameraButton } from '../src/components/hud/CameraButton';
 import { CameraCard } from '../src/components/hud/CameraCard';
 import { HeldRouteCard } from '../src/components/hud/HeldRouteCard';
-import { HudChip } from '../src/components/hud/HudKit';
 import { NoFixCard, PermissionCard } from '../src/components/hud/MissingPosition';
 import { PinCard } from '../src/components/hud/PinCard';
 import {
@@ -27,6 +24,9 @@ import { trustAlertText } from '../src/components/hud/trustTexts';
 import { SaveConfirmation, TripUndoCard } from '../src/components/hud/UndoStrip';
 import { MapSetup } from '../src/components/map/MapSetup';
 import { MapSurface } from '../src/components/map/MapSurface';
+import { Appear } from '../src/components/overlay/Appear';
+import { HudChip } from '../src/components/overlay/HudKit';
+import { PlacingPin } from '../src/components/overlay/PlacingPin';
 import { navStatusFrom } from '../src/components/status/navStatus';
 import { useHasUsableMap } from '../src/config/packStyle';
 import { type I18nValue, useT } from '../src/i18n/provider';

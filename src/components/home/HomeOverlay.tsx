@@ -3,7 +3,7 @@ import { type LayoutChangeEvent, ScrollView, StyleSheet, View } from 'react-nati
 import { useInsets, useWindow } from '../../platform/display';
 import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
 import { PanelMaxWidth } from '../../theme/measures';
-import { CardRoom } from '../hud/HudKit';
+import { CardRoom } from '../overlay/HudKit';
 
 /** Points, and the share of a wide window that each stack takes. */
 export const OVERLAY = { top: 2, bottom: 8, side: 14, topGap: 10, bottomGap: 12, besideShare: 0.4 };

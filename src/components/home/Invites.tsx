@@ -1,7 +1,7 @@
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { usePalette } from '../../theme/palette';
-import { CardActions, CardButton, CardLine, HudCard, useAccentTone } from '../hud/HudKit';
+import { CardActions, CardButton, CardLine, HudCard, useAccentTone } from '../overlay/HudKit';
 
 interface InviteProps {
   onStart(): void;

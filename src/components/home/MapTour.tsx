@@ -9,7 +9,7 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
-import { CardActions, CardButton } from '../hud/HudKit';
+import { CardActions, CardButton } from '../overlay/HudKit';
 import {
   cardPlace,
   type Frame,

@@ -14,9 +14,7 @@ import { shownCameraM } from '../../services/speed/cameraWords';
 import type { SpeedAlertsSnapshot } from '../../services/speed/speedAlerts';
 import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
 import { usePalette } from '../../theme/palette';
-import { Appear } from '../guide/Appear';
 import { CameraCard } from '../hud/CameraCard';
-import { HudCard, HudChip } from '../hud/HudKit';
 import { LocationChip, NoFixCard, PermissionCard } from '../hud/MissingPosition';
 import {
   ManualChip,
@@ -32,6 +30,8 @@ import { trustAlertText } from '../hud/trustTexts';
 import { TripUndoCard } from '../hud/UndoStrip';
 import { bannerContent } from '../map/bannerContent';
 import { RouteBanner } from '../map/RouteBanner';
+import { Appear } from '../overlay/Appear';
+import { HudCard, HudChip } from '../overlay/HudKit';
 import { useDriveStatus, useNavStatus } from '../status/useNavStatus';
 import type { HomeCards, TopCard } from './homeCards';
 import type { HomeControls } from './useHome';

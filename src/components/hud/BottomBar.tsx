@@ -11,9 +11,9 @@ import { Icon } from '../../theme/icon';
 import { type ToneName, usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { usePanelStyle } from '../overlay/HudKit';
 import type { LinkBadge } from '../status/navStatus';
 import { useLinkBadge } from '../status/useNavStatus';
-import { usePanelStyle } from './HudKit';
 
 const BADGES: Record<LinkBadge, { tone: ToneName; label: TextKey }> = {
   ok: { tone: 'ok', label: 'badgeOk' },

@@ -8,7 +8,7 @@ import { Icon } from '../../theme/icon';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import type { CameraMode } from '../map/camera/cameraMode';
-import { usePanelStyle } from './HudKit';
+import { usePanelStyle } from '../overlay/HudKit';
 
 /** Points; the map's credit stands beside it. */
 export const CAMERA_BUTTON_SIZE = 52;

@@ -8,7 +8,7 @@ import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
-import { usePanelStyle } from './HudKit';
+import { usePanelStyle } from '../overlay/HudKit';
 import { PanelSign, RedFill } from './TooFast';
 
 const WHITE = '#FFFFFF';

@@ -1,7 +1,7 @@
 import { type Translate, useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { type Palette, usePalette } from '../../theme/palette';
-import { CardActions, CardLine, HudCard, PillButton } from './HudKit';
+import { CardActions, CardLine, HudCard, PillButton } from '../overlay/HudKit';
 import type { ManualPosition } from './PlacingCards';
 import { useAgeText } from './useAge';
 

@@ -13,7 +13,7 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
-import { HudChip } from './HudKit';
+import { HudChip } from '../overlay/HudKit';
 
 export function PermissionCard() {
   const { bad } = usePalette();

@@ -5,7 +5,7 @@ import { useT } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';
 import { activeSearchIndex } from '../../services/offline-map/offlineMaps';
-import { CardActions, CardLine, HudCard, PillButton, useAccentTone } from './HudKit';
+import { CardActions, CardLine, HudCard, PillButton, useAccentTone } from '../overlay/HudKit';
 import { type DroppedPin, namePin, type PinName } from './pinName';
 
 interface PinCardProps {

@@ -11,7 +11,15 @@ import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
 import type { PlacingStep } from '../map/placing';
-import { CardActions, CardButton, CardLine, CHIP_MARGIN, HudCard, hud, usePanelStyle } from './HudKit';
+import {
+  CardActions,
+  CardButton,
+  CardLine,
+  CHIP_MARGIN,
+  HudCard,
+  hud,
+  usePanelStyle,
+} from '../overlay/HudKit';
 import { useAgeText } from './useAge';
 
 /** A position that the driver set by hand. */

@@ -13,8 +13,8 @@ import {
 } from '../../services/offline-map/offlineMaps';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { usePalette } from '../../theme/palette';
-import { Appear } from '../guide/Appear';
-import { CardActions, CardButton, CardLine, HudCard } from './HudKit';
+import { Appear } from '../overlay/Appear';
+import { CardActions, CardButton, CardLine, HudCard } from '../overlay/HudKit';
 import { advise, type CheckPoint, type RegionAdvice, regionCheckPoint } from './regionAdvice';
 
 /** The offers that the driver has declined since the app started, each from one region to another. */

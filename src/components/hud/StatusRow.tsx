@@ -14,8 +14,8 @@ import { useReduceMotion } from '../../theme/reduceMotion';
 import { StatusDot } from '../../theme/section';
 import { T } from '../../theme/text';
 import { pulse } from '../map/SpeedLimitSign';
+import { usePanelStyle } from '../overlay/HudKit';
 import type { NavStatus } from '../status/navStatus';
-import { usePanelStyle } from './HudKit';
 import { PanelSign, RedFill } from './TooFast';
 
 /** Metres; a position less sure than this may be on another road. */

@@ -4,8 +4,8 @@ import { fill } from '../../i18n/strings';
 import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { usePalette } from '../../theme/palette';
+import { CardActions, CardLine, HudCard, PillButton } from '../overlay/HudKit';
 import { CATEGORY_ICON } from '../route/placeTexts';
-import { CardActions, CardLine, HudCard, PillButton } from './HudKit';
 
 interface AtStopCardProps {
   /** Held at a stop. */

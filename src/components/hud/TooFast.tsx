@@ -2,8 +2,8 @@ import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { usePalette } from '../../theme/palette';
-import { useArriving } from '../guide/Appear';
 import { RED_FADE_MS, RED_IN, RED_OUT, SpeedLimitSign } from '../map/SpeedLimitSign';
+import { useArriving } from '../overlay/Appear';
 
 /** Makes a panel of this corner radius red, below all that is read on it. */
 export function RedFill({ radius }: { radius: number }) {

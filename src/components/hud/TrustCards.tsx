@@ -10,9 +10,9 @@ import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
-import { Appear } from '../guide/Appear';
+import { Appear } from '../overlay/Appear';
+import { CardButton, CardLine, HudCard, hud, usePanelStyle } from '../overlay/HudKit';
 import type { NavStatus } from '../status/navStatus';
-import { CardButton, CardLine, HudCard, hud, usePanelStyle } from './HudKit';
 import { formatDuration, sinceTrustedText } from './trustTexts';
 import { useAgeMs } from './useAge';
 

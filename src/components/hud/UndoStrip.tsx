@@ -12,8 +12,8 @@ import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
-import { useArriving } from '../guide/Appear';
-import { usePanelStyle } from './HudKit';
+import { useArriving } from '../overlay/Appear';
+import { usePanelStyle } from '../overlay/HudKit';
 
 const ARRIVING_MS = 250;
 /** The platform's own animation: it arrives in time while the app is busy with a new route. */

@@ -6,7 +6,7 @@ import { GlassFill } from '../../../theme/blur';
 import { type ToneName, usePalette } from '../../../theme/palette';
 import { ScreenSection } from '../../../theme/section';
 import { BAR_RADIUS, BarItem, bar } from '../../hud/BottomBar';
-import { usePanelStyle } from '../../hud/HudKit';
+import { usePanelStyle } from '../../overlay/HudKit';
 import type { LinkBadge } from '../../status/navStatus';
 import { ChoiceChips, ExplainCard, LessonIntro, NumberedRow } from '../kit/LessonKit';
 import { MiniMap } from '../map/LessonMap';

@@ -10,7 +10,7 @@ import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
 import { EVEN_LINES, T } from '../../../theme/text';
-import { Appear } from '../Appear';
+import { Appear } from '../../overlay/Appear';
 import { ExplainCard, FadeIn, LessonIntro } from '../kit/LessonKit';
 import { LessonTabs } from '../kit/LessonTabs';
 import { CarGlyph, Puck } from '../map/glyphs';

@@ -9,8 +9,8 @@ import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
 import { ScreenCard, ScreenSection, SectionLabel } from '../../../theme/section';
 import { T } from '../../../theme/text';
-import { CardActions, CardLine, HudCard, hud, useAccentTone } from '../../hud/HudKit';
 import { DownloadPanel } from '../../map/DownloadProgress';
+import { CardActions, CardLine, HudCard, hud, useAccentTone } from '../../overlay/HudKit';
 import { ExplainCard, LessonIntro } from '../kit/LessonKit';
 import { type LessonRegion, lessonRegions } from './lessonRegions';
 

@@ -5,7 +5,7 @@ import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { EVEN_LINES, T } from '../../../theme/text';
 import { ManualChip } from '../../hud/PlacingCards';
-import { Appear, useAppearing } from '../Appear';
+import { Appear, useAppearing } from '../../overlay/Appear';
 
 /** What stands over a lesson's map apart from the real screen's cards. */
 
