@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../platform/errors';
+import type { Unsubscribe } from '../platform/emitter';
 import { carNotice } from './carRecords';
 import type { CarSessionDeps, SessionNotes } from './carSessionDeps';
 

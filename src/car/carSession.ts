@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../platform/errors';
+import type { Unsubscribe } from '../platform/emitter';
 import { CarActions } from './carActions';
 import { CarMirror } from './carMirror';
 import { CarNotices } from './carNotices';

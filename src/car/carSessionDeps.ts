@@ -2,7 +2,7 @@ import type { Language } from '../i18n/languages';
 import type { Words } from '../i18n/provider';
 import type { LatLon } from '../nav/geo/frame';
 import type { Place } from '../nav/search/place';
-import type { Unsubscribe } from '../platform/errors';
+import type { Unsubscribe } from '../platform/emitter';
 import type { CarScreen } from '../platform/modules/carScreen';
 import type { PlacesStore } from '../providers/places';
 import type { RouteService } from '../services/routing/routeService';

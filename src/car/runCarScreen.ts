@@ -7,7 +7,7 @@ import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import type { Place } from '../nav/search/place';
 import { onAppState } from '../platform/appState';
-import type { Unsubscribe } from '../platform/errors';
+import type { Unsubscribe } from '../platform/emitter';
 import { androidAuto, type CarScreen, carPlay } from '../platform/modules/carScreen';
 import { reports } from '../platform/reports';
 import { places } from '../providers/places';

@@ -1,5 +1,5 @@
 import { type DrivePoint, RouteDrive } from '../devtools/drive/routeDrive';
-import type { Unsubscribe } from '../platform/errors';
+import type { Unsubscribe } from '../platform/emitter';
 import type { RoutePlan } from '../services/routing/routePlan';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
 import type { Source } from '../services/source';

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import carSheet from '../../assets/map/car-sheet.png';
-import { Emitter } from '../platform/emitter';
-import type { Unsubscribe, Uri } from '../platform/errors';
+import { Emitter, type Unsubscribe } from '../platform/emitter';
+import type { Uri } from '../platform/files';
 import * as files from '../platform/files';
 import { CAR_SHEET_IMAGES, CAR_SHEET_VERSION } from './carSheet';
 import { MAP_CAR } from './mapGlyphs';

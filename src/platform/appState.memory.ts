@@ -1,6 +1,5 @@
 import type { AppState } from './appState';
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 
 const listeners = new Emitter<[AppState]>();
 let state: AppState = 'active';

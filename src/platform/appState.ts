@@ -1,5 +1,4 @@
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 
 /** Only "active" is the foreground. A page is never "inactive". */
 export type AppState = 'active' | 'inactive' | 'background';

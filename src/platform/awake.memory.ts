@@ -1,4 +1,4 @@
-import type { Unsubscribe } from './errors';
+import type { Unsubscribe } from './emitter';
 
 const callers = new Set<object>();
 

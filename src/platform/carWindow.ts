@@ -1,6 +1,6 @@
 import { isPhone } from './deviceDetails';
-import { Emitter } from './emitter';
-import { PlatformError, type Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
+import { PlatformError } from './errors';
 import { spaceOf, type WindowSpace } from './windowSpace';
 
 export interface CarWindowOptions {

@@ -1,6 +1,5 @@
 import type { LongTask } from './clock';
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 
 const longTasks = new Emitter<[LongTask[]]>();
 let stoppedUs: number | null = null;

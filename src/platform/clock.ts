@@ -1,4 +1,4 @@
-import type { Unsubscribe } from './errors';
+import type { Unsubscribe } from './emitter';
 
 export interface LongTask {
   /** Both in ms; the start on the scale of `nowMs`. */

@@ -1,7 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import type { ColorScheme, Insets, WindowSize } from './display';
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 
 export type { ColorScheme, Insets, WindowSize };
 

@@ -1,7 +1,6 @@
 import { useFonts as useExpoFonts } from 'expo-font';
 import { useContext, useSyncExternalStore } from 'react';
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 import { remember } from './remember';
 import { type Insets, spaceOf, WindowContext, type WindowSize } from './windowSpace';
 

@@ -1,4 +1,5 @@
-import type { Unsubscribe } from './errors';
+/** Ends a subscription; calling it again does nothing. */
+export type Unsubscribe = () => void;
 
 /** The listeners of one kind of event. One that throws is logged and never stops the others. */
 export class Emitter<Args extends unknown[] = []> {

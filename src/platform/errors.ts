@@ -31,9 +31,3 @@ export function httpError(status: number): PlatformError {
 export function tooLong(url: string, maxBytes: number): PlatformError {
   return new PlatformError('failed', `an answer of more than ${maxBytes} bytes: ${url}`);
 }
-
-/** Ends a subscription; calling it again does nothing. */
-export type Unsubscribe = () => void;
-
-/** "file://…", percent-escaped, folders without a final "/". */
-export type Uri = string;

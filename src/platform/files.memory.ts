@@ -1,8 +1,8 @@
 import { md5 } from 'hash-wasm';
-import { PlatformError, type Uri } from './errors';
+import { PlatformError } from './errors';
 import { FileStore } from './store/fileStore';
 import { MemoryDisk } from './store/memoryDisk';
-import { type Call, pathOf, syncFiles } from './store/syncFiles';
+import { type Call, pathOf, syncFiles, type Uri } from './store/syncFiles';
 
 export { cacheUri, documentsUri, pathOf } from './store/syncFiles';
 

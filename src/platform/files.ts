@@ -1,6 +1,5 @@
-import type { Uri } from './errors';
 import { ask, call } from './store/client';
-import { cacheUri, pathOf, syncFiles } from './store/syncFiles';
+import { cacheUri, pathOf, syncFiles, type Uri } from './store/syncFiles';
 
 export {
   cacheUri,
@@ -9,6 +8,7 @@ export {
   type FileReader,
   type FileWriter,
   pathOf,
+  type Uri,
 } from './store/syncFiles';
 
 export const {

@@ -1,6 +1,7 @@
-import { PlatformError, tooLong, type Uri } from './errors';
+import { PlatformError, tooLong } from './errors';
 import * as files from './files.memory';
 import type { GetOptions, HttpAnswer } from './http';
+import type { Uri } from './store/syncFiles';
 
 export interface HttpRequest {
   method: 'GET' | 'POST' | 'PUT';

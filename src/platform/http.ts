@@ -1,7 +1,8 @@
-import { PlatformError, tooLong, type Uri } from './errors';
+import { PlatformError, tooLong } from './errors';
 import { pathOf } from './files';
 import { stalled, watchForStall } from './stall';
 import { ask } from './store/client';
+import type { Uri } from './store/syncFiles';
 
 /** A status is never an error: the caller judges it. */
 export interface HttpAnswer {

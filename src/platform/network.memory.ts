@@ -1,5 +1,4 @@
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 import type { NetworkState } from './network';
 
 const WIFI: NetworkState = { connected: true, type: 'wifi', expensive: false };

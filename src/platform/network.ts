@@ -1,5 +1,4 @@
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 
 export interface NetworkState {
   connected: boolean | null;

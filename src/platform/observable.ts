@@ -1,6 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 import { getText, setText } from './keyValue';
 
 /** One app-wide value. Its functions stand alone: `export const { get: isMuted, set: setMuted } = …`. */

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from './errors';
+import type { Unsubscribe } from './emitter';
 import type { Problem } from './problem';
 
 export const fake = {

@@ -1,4 +1,5 @@
-import { PlatformError, type Unsubscribe } from './errors';
+import type { Unsubscribe } from './emitter';
+import { PlatformError } from './errors';
 import { type PageLanguage, pageLanguage } from './language';
 
 /** What keeps the app, or its map, from working at all. */

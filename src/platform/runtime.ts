@@ -1,5 +1,4 @@
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 import { type Line, syncCaller } from './store/channel';
 import { isMissing, openLine } from './store/client';
 import { type GraphBytesReader, graphReader } from './store/graphReader';

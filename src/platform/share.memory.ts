@@ -1,4 +1,4 @@
-import type { Uri } from './errors';
+import type { Uri } from './store/syncFiles';
 
 export async function shareText(message: string): Promise<void> {
   fake.shared.push(message);

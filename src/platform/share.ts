@@ -1,6 +1,7 @@
-import { PlatformError, type Uri } from './errors';
+import { PlatformError } from './errors';
 import { pathOf } from './files';
 import { ask } from './store/client';
+import type { Uri } from './store/syncFiles';
 
 /** The share sheet, or the clipboard where the browser has none. Resolves when the sheet is closed. */
 export async function shareText(message: string): Promise<void> {

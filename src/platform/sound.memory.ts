@@ -1,5 +1,4 @@
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 import type { AudioMode, Player, SpeechOptions } from './sound';
 
 export type { AudioMode, Player, SpeechOptions };

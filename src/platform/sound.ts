@@ -1,6 +1,6 @@
 import { Asset } from 'expo-asset';
-import { Emitter } from './emitter';
-import { PlatformError, type Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
+import { PlatformError } from './errors';
 import { keptClip } from './keptClips';
 
 export { keepClips } from './keptClips';

@@ -1,5 +1,5 @@
-import { Emitter } from './emitter';
-import { httpError, PlatformError, type Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
+import { httpError, PlatformError } from './errors';
 import { get } from './http';
 import { runningBuild } from './runningBuild';
 

@@ -1,6 +1,5 @@
 import { createContext } from 'react';
-import { Emitter } from './emitter';
-import type { Unsubscribe } from './errors';
+import { Emitter, type Unsubscribe } from './emitter';
 
 export interface WindowSize {
   /** Points. */

@@ -2,8 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import { lastingId, type Place, pointText } from '../nav/search/place';
-import { Emitter } from '../platform/emitter';
-import type { Unsubscribe } from '../platform/errors';
+import { Emitter, type Unsubscribe } from '../platform/emitter';
 import { type KvStore, kvStore } from '../platform/kvStore';
 import { type Fields, getRecords, isNumber, isText, orNull } from '../platform/records';
 

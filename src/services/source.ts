@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../platform/errors';
+import type { Unsubscribe } from '../platform/emitter';
 
 /**
  * What another service publishes: the same object until it changes. Both functions stand alone, without the service

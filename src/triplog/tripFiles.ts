@@ -1,4 +1,4 @@
-import type { Uri } from '../platform/errors';
+import type { Uri } from '../platform/files';
 import * as platformFiles from '../platform/files';
 import { fileBlocks } from './fileBlocks';
 import type { TripLogSink } from './ulog/writer';

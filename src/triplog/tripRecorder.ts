@@ -1,5 +1,5 @@
 import { Emitter } from '../platform/emitter';
-import type { Uri } from '../platform/errors';
+import type { Uri } from '../platform/files';
 import type { KvStore } from '../platform/kvStore';
 import type { LinkSnapshot } from '../vehicle/link/snapshot';
 import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';

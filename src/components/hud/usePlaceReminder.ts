@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { useT } from '../../i18n/provider';
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import type { AudioOutputInfo } from '../../platform/modules/audioOutput';
 import { useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import type { ShownPosition } from '../../services/position/shownPosition';

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import type { onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
 import type { MapPacksState } from '../../services/offline-map/mapPackStore';
 import type { OfflineMaps } from '../../services/offline-map/offlineMaps';

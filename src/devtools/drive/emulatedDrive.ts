@@ -1,7 +1,7 @@
 import type { LatLon } from '../../nav/geo/frame';
 import type { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
 import type { RoadReader } from '../../nav/speed/roadReader';
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RoutePlan } from '../../services/routing/routePlan';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';

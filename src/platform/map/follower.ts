@@ -1,6 +1,6 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { nowMs } from '../clock';
-import type { Unsubscribe } from '../errors';
+import type { Unsubscribe } from '../emitter';
 import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
 import { groundAt } from './puckGround';
 import { feedPuck, isGliding, type PuckFeed, type PuckMotion, type PuckPose, puckPose } from './puckMotion';

@@ -5,9 +5,9 @@ import {
   type RequestTransformFunction,
 } from 'maplibre-gl';
 import { PMTiles, Protocol, type Source } from 'pmtiles';
-import type { Uri } from '../errors';
 import { pathOf, readAsync } from '../files';
 import { ask } from '../store/client';
+import type { Uri } from '../store/syncFiles';
 
 /** Stands for "file:" in the map's requests, since MapLibre hands that one to the browser. */
 const LOCAL = 'appfile';

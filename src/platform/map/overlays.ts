@@ -1,5 +1,5 @@
 import type { GeoJSONSource, LayerSpecification, Map as MapLibreMap, StyleSpecification } from 'maplibre-gl';
-import type { Unsubscribe } from '../errors';
+import type { Unsubscribe } from '../emitter';
 import { type DeclaredLayer, geoJsonSource, type Layer, stackLayers, wholeStyle } from './stack';
 import type { FeatureCollection } from './types';
 

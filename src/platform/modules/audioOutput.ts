@@ -1,4 +1,4 @@
-import type { Uri } from '../errors';
+import type { Uri } from '../store/syncFiles';
 import type { Events } from './events';
 
 export interface AudioOutputInfo {

@@ -1,6 +1,8 @@
-import type { Uri } from '../errors';
 import { joined } from './bytes';
 import type { FileStore } from './fileStore';
+
+/** "file://…", percent-escaped, folders without a final "/". */
+export type Uri = string;
 
 /** What callers may ask of the file store, wherever that lives. */
 export type StoreCalls = Pick<

@@ -1,7 +1,6 @@
-import type { Uri } from '../errors';
 import { joined } from './bytes';
 import { decodeRecords, encodeRecord } from './journal';
-import { type Call, pathOf } from './syncFiles';
+import { type Call, pathOf, type Uri } from './syncFiles';
 
 /** Grown by more than this and twice its content, the journal is written anew. */
 const SLACK = 256 * 1024;

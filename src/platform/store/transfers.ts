@@ -1,6 +1,6 @@
-import { PlatformError, type Uri } from '../errors';
+import { PlatformError } from '../errors';
 import type { DownloadRequest } from './receive';
-import { pathOf } from './syncFiles';
+import { pathOf, type Uri } from './syncFiles';
 
 /** `bytesWritten` counts the whole file, resumed bytes included. */
 export interface TransferOptions {

@@ -1,5 +1,5 @@
 import { getAppState, onAppState } from '../../platform/appState';
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import { sensorCapture } from '../../platform/modules/sensorCapture';
 import type { Observable } from '../../platform/observable';
 import { backgroundLocation } from '../../platform/permissions';

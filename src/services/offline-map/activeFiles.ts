@@ -1,4 +1,4 @@
-import type { Uri } from '../../platform/errors';
+import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
 import {
   COMMON,

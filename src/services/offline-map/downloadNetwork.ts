@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import { getNetwork, type NetworkState, onNetwork } from '../../platform/network';
 import { isThisDevice, UPDATES_ORIGIN } from '../settings/buildSettings';
 

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import type { MapDownloadJob } from './downloadJob';
 import {
   COMMON,

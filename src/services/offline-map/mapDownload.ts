@@ -1,5 +1,6 @@
 import { getAppState, onAppState } from '../../platform/appState';
-import { PlatformError, type Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
+import { PlatformError } from '../../platform/errors';
 import * as files from '../../platform/files';
 import { type DownloadPlan, type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';

@@ -1,7 +1,8 @@
 import { LocalFrame } from '../../nav/geo/frame';
 import type { ByteSource } from '../../nav/mapmatch/graph/byteSource';
 import { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
-import type { Unsubscribe, Uri } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
+import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
 import { type ActiveFile, activeGraphFile } from './activeFiles';
 import { HeldRelease } from './heldRelease';

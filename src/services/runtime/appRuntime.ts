@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import type { TripRecorder } from '../../triplog/tripRecorder';
 import type { TripUploader } from '../../triplog/upload/tripUploader';
 import type { CanWheelSpeed } from '../../vehicle/can/canWheelSpeed';

@@ -1,6 +1,5 @@
 import { type ColorScheme, getColorScheme, setColorScheme } from '../../platform/display';
-import { Emitter } from '../../platform/emitter';
-import type { Unsubscribe } from '../../platform/errors';
+import { Emitter, type Unsubscribe } from '../../platform/emitter';
 import { getText, setText } from '../../platform/keyValue';
 import { storedValue, word } from '../../platform/observable';
 

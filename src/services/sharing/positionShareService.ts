@@ -1,7 +1,6 @@
 import { haversineM } from '../../nav/geo/geodesy';
 import { nowMs } from '../../platform/clock';
-import { Emitter } from '../../platform/emitter';
-import type { Unsubscribe } from '../../platform/errors';
+import { Emitter, type Unsubscribe } from '../../platform/emitter';
 import { positionShare, type SharedFix, type ShareSetup } from '../../platform/modules/positionShare';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import type { LinkSnapshot } from '../../vehicle/link/snapshot';

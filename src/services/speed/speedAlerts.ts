@@ -1,7 +1,6 @@
 import { elapsedMs } from '../../nav/speed/elapsed';
 import type { CameraAhead } from '../../nav/speed/speedAhead';
-import { Emitter } from '../../platform/emitter';
-import type { Unsubscribe } from '../../platform/errors';
+import { Emitter, type Unsubscribe } from '../../platform/emitter';
 import { speaksFromM } from '../position/dotReach';
 import type { ShownPosition } from '../position/shownPosition';
 import type { Source } from '../source';

@@ -1,6 +1,7 @@
 import { build, nativeBuildNumber } from '../../platform/device';
 import { download } from '../../platform/downloads';
-import { httpError, PlatformError, type Uri } from '../../platform/errors';
+import { httpError, PlatformError } from '../../platform/errors';
+import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
 import { get } from '../../platform/http';
 import { openLink, startActivity } from '../../platform/screens';

@@ -1,7 +1,7 @@
 import { stringsNow } from '../../i18n/provider';
 import { elapsedMs } from '../../nav/speed/elapsed';
 import { type AppState, getAppState, onAppState } from '../../platform/appState';
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import { appNotice } from '../../platform/modules/appNotice';
 import type { Observable } from '../../platform/observable';
 import { notifications } from '../../platform/permissions';

@@ -1,5 +1,5 @@
 import { getAppState } from '../../platform/appState';
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import { isHeldForUpdater } from '../../vehicle/adapters/firmware';

@@ -1,4 +1,5 @@
-import type { Unsubscribe, Uri } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
+import type { Uri } from '../../platform/files';
 import { type AudioOutputInfo, audioOutput } from '../../platform/modules/audioOutput';
 
 // A device without the module decides by itself where sound goes; then each question here has a safe answer.

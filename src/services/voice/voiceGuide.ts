@@ -1,6 +1,6 @@
 import type { Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
-import type { Unsubscribe } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
 import type { Maneuver } from '../routing/maneuver';
 import type { RouteDestination, RouteSnapshot } from '../routing/routeSnapshot';
 import { type Announcement, Announcer, nowDistanceM } from './announcer';

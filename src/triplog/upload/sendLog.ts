@@ -1,4 +1,4 @@
-import type { Uri } from '../../platform/errors';
+import type { Uri } from '../../platform/files';
 import { MAX_UPLOAD_BYTES, PART_BYTES, partCount, partSize } from './contract';
 import type { HttpAnswer, post, putFile, putPart, sizeOf } from './transport';
 

@@ -1,4 +1,5 @@
-import type { Unsubscribe, Uri } from '../../platform/errors';
+import type { Unsubscribe } from '../../platform/emitter';
+import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
 import type { HttpAnswer } from '../../platform/http';
 import * as http from '../../platform/http';

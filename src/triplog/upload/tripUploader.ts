@@ -1,5 +1,5 @@
 import { Emitter } from '../../platform/emitter';
-import type { Uri } from '../../platform/errors';
+import type { Uri } from '../../platform/files';
 import type { KvStore } from '../../platform/kvStore';
 import { getRecord, isFlag, isNumber, isRecord, isText, orNull, usableOf } from '../../platform/records';
 import type { RecorderSnapshot } from '../tripRecorder';

@@ -1,5 +1,5 @@
 import { type LongTask, nowMs, observeLongTasks } from '../../../platform/clock';
-import type { Unsubscribe } from '../../../platform/errors';
+import type { Unsubscribe } from '../../../platform/emitter';
 import { type TimingSummary, UpdateTiming } from './updateTiming';
 
 /** From this duration on the platform reports a task. */
