@@ -119,6 +119,22 @@ it("takes the driver's choices on the car's screen", async () => {
   expect(app.errors).toEqual([]);
 });
 
+it("leads nobody on the car's screen while the position is lost", async () => {
+  await driveOff();
+  const car = await openCar('Android Auto');
+  await car.getByText('Turn left').waitFor();
+  const jam = (jammed: boolean) =>
+    page.evaluate(jammed => {
+      phone.view!.jammed = jammed;
+    }, jammed);
+  await jam(true);
+  await car.getByText('Position uncertain').waitFor();
+  expect(await car.getByText('Turn left').count()).toBe(0);
+  await jam(false);
+  await car.getByText('Turn left').waitFor();
+  await car.close();
+});
+
 it("warns of a camera on the car's screen, and goes on on the phone when that closes", async () => {
   await driveOff();
   const car = await openCar('Android Auto');
