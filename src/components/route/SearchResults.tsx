@@ -8,6 +8,7 @@ import { byDetour, useDetours } from './detours';
 import { PlaceSection } from './PlaceSection';
 import { citiesNamed } from './placeSearch';
 import type { SearchRegion } from './searchRegion';
+import { useFirstRows } from './useFirstRows';
 import type { PickMode } from './usePicking';
 import { usePlaceFinder } from './usePlaceFinder';
 
@@ -38,7 +39,14 @@ export function SearchResults({ text, region, mode, onPick }: SearchResultsProps
 
   const estimates = isAdding ? route?.estimates : undefined;
   // The same until there are others: the rows aren't drawn again for a letter that hasn't been searched for.
-  const entries = useMemo(() => byDetour(places, estimates).map(place => ({ place })), [places, estimates]);
+  const count = useFirstRows(places);
+  const entries = useMemo(
+    () =>
+      byDetour(places, estimates)
+        .slice(0, count)
+        .map(place => ({ place })),
+    [places, estimates, count],
+  );
   // Nothing is missing before the search for just this text is through.
   const isMissing = places.length === 0 && (!index || found.settled);
   return (
