@@ -1,4 +1,4 @@
-import { clamp } from '../../src/nav/mapmatch/particles/arithmetic';
+import { clamp } from '../../src/nav/geo/portableMath';
 import { type Area, relationArea, wayArea } from '../osm/areas';
 import type { Box, Extract, Position } from '../osm/extract';
 

@@ -1,4 +1,4 @@
-import { atan2, cos, sin } from './portableMath';
+import { atan2, cos, log, sin } from './portableMath';
 
 export const RAD_PER_DEG = Math.PI / 180;
 
@@ -12,6 +12,11 @@ export function wrapAngle(angle: number): number {
   return Math.abs(angle) <= Math.PI ? angle : atan2(sin(angle), cos(angle));
 }
 
+/** As `wrapAngle`, but in [−π, π): a direction due south has one number, never two. */
+export function wrap(angle: number): number {
+  return angle - 2 * Math.PI * Math.floor((angle + Math.PI) / (2 * Math.PI));
+}
+
 /** How far two directions are apart, from 0 to π. */
 export function angleBetween(a: number, b: number): number {
   return Math.abs(wrapAngle(a - b));
@@ -21,4 +26,9 @@ export function angleBetween(a: number, b: number): number {
 export function compassAngle(angle: number): number {
   const turned = angle - FULL_TURN * Math.floor(angle / FULL_TURN);
   return turned < FULL_TURN ? turned : 0; // a hair below north rounds up to a full turn
+}
+
+/** Circular standard deviation of headings whose unit vectors, weighted, average to the length `resultant`. */
+export function circularSpread(resultant: number): number {
+  return Math.sqrt(-2 * log(Math.max(Math.min(1, resultant), 1e-12)));
 }

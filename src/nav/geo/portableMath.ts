@@ -45,6 +45,15 @@ export function acos(x: number): number {
   return atan2(Math.sqrt((1 - x) * (1 + x)), x);
 }
 
+/** `x ** 2` may differ in its last bit between engines; a product does not. */
+export function square(x: number): number {
+  return x * x;
+}
+
+export function clamp(x: number, low: number, high: number): number {
+  return Math.min(high, Math.max(low, x));
+}
+
 /** Length of (x, y); without the guard of `Math.hypot` against numbers beyond 10^150. */
 export function hypot(x: number, y: number): number {
   return Math.sqrt(x * x + y * y);

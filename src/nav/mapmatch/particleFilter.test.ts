@@ -5,7 +5,7 @@ import { memorySource } from './graph/byteSource';
 import { TiledRoadGraph } from './graph/roadGraph';
 import { type OdometryChunk, OdometryChunker } from './odometry';
 import { type FilterPrior, type MapMatchConfig, ParticleFilter } from './particleFilter';
-import { wrap } from './particles/angles';
+import { wrap } from '../geo/angle';
 import { move, RATE_HZ, type TrueMotion } from './sim/motion';
 import { drivenPath } from './sim/path';
 import { routeThrough } from './sim/route';

@@ -1,6 +1,6 @@
 import type { LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
-import { clamp } from '../mapmatch/particles/arithmetic';
+import { clamp } from '../geo/portableMath';
 import { elapsedMs } from './elapsed';
 import type { CameraAhead, SpeedCamera } from './speedAhead';
 

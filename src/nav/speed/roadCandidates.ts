@@ -1,11 +1,10 @@
 import { angleBetween, rad } from '../geo/angle';
 import type { LatLon } from '../geo/frame';
-import { exp } from '../geo/portableMath';
+import { clamp, exp, square } from '../geo/portableMath';
 import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/format';
 import type { NearestPoint } from '../mapmatch/graph/records';
 import type { TileEdge } from '../mapmatch/graph/roadGraph';
 import type { TrustState } from '../mapmatch/integrity/judge';
-import { clamp, square } from '../mapmatch/particles/arithmetic';
 import type { RoadsNear } from './roadReader';
 
 /** What the roads under the dot depend on. */

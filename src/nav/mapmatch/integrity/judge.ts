@@ -1,7 +1,7 @@
 import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
 import type { NavFix } from '../inputs';
-import { clamp } from '../particles/arithmetic';
+import { clamp } from '../../geo/portableMath';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { Proof } from './proof';
 import { FixQuality } from './quality';

@@ -1,9 +1,8 @@
-import { cos, sin } from '../../geo/portableMath';
+import { clamp, cos, sin } from '../../geo/portableMath';
 import { EdgeFlag, NodeFlag, RoadClass } from '../graph/format';
 import type { RoadExit } from '../graph/records';
 import type { OdometryChunk } from '../odometry';
-import { wrap } from './angles';
-import { clamp } from './arithmetic';
+import { wrap } from '../../geo/angle';
 import type { MapMatchConfig } from './config';
 import { alignToRoad, edgeLength, headingAlong, putOnRoad } from './placing';
 import type { ExitChoice, FilterState } from './state';

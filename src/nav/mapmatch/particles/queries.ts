@@ -1,7 +1,6 @@
-import { atan2, cos, hypot, sin } from '../../geo/portableMath';
+import { atan2, cos, hypot, sin, square } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/records';
-import { circularSpread, wrap } from './angles';
-import { square } from './arithmetic';
+import { circularSpread, wrap } from '../../geo/angle';
 import type { RoadWeight } from './output';
 import { edgeLength, headingAlong, isAgainstOneway, nearerDirection } from './placing';
 import type { Circle, FilterState } from './state';

@@ -1,5 +1,5 @@
-import { wrap } from './angles';
-import { clamp } from './arithmetic';
+import { wrap } from '../../geo/angle';
+import { clamp } from '../../geo/portableMath';
 import { findClusters } from './clusters';
 import { edgeLength, headingAlong, nearerDirection, putOnRoad } from './placing';
 import { reinjectInRegion } from './searchRegion';

@@ -1,6 +1,5 @@
-import { hypot } from '../../geo/portableMath';
+import { clamp, hypot } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/records';
-import { clamp } from './arithmetic';
 import { isAgainstOneway, putOnRoad } from './placing';
 import type { Circle, FilterState, RoadSpan, RoadSpans } from './state';
 import { neutralHistory } from './turns';

@@ -1,8 +1,7 @@
-import { cos, exp, log, sin } from '../../geo/portableMath';
+import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/records';
 import type { OdometryTotals } from '../odometry';
-import { wrap } from './angles';
-import { clamp, square } from './arithmetic';
+import { wrap } from '../../geo/angle';
 import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing';
 import { placeAlong, roadsIn } from './searchRegion';
 import type { Circle, FilterState } from './state';

@@ -1,6 +1,5 @@
-import { cos, exp, log, sin } from '../../geo/portableMath';
-import { wrap } from './angles';
-import { clamp, square } from './arithmetic';
+import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
+import { wrap } from '../../geo/angle';
 import { maybeResample } from './resampling';
 import type { FilterPrior } from './starts';
 import type { FilterState } from './state';

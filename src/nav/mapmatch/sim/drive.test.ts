@@ -5,7 +5,7 @@ import { haversineM } from '../../geo/geodesy';
 import { memorySource } from '../graph/byteSource';
 import { TiledRoadGraph } from '../graph/roadGraph';
 import { ImuProcessor } from '../imu';
-import { wrap } from '../particles/angles';
+import { wrap } from '../../geo/angle';
 import { Rng } from '../particles/rng';
 import { type Drive, type DriveOptions, routeThrough, simulateDrive, truePoseAt, wander } from './drive';
 

@@ -1,6 +1,5 @@
-import { acos } from '../../../nav/geo/portableMath';
+import { acos, clamp } from '../../../nav/geo/portableMath';
 import { across, add, dot, length, times, unit, type Vector, ZERO } from '../../../nav/geo/vector';
-import { clamp } from '../../../nav/mapmatch/particles/arithmetic';
 import type { ImuSpeedConfig } from './imuSpeedConfig';
 import { towards } from './levelling';
 import type { PhoneMount } from './phoneMount';

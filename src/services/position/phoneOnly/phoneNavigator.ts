@@ -1,13 +1,11 @@
-import { rad } from '../../../nav/geo/angle';
+import { rad, wrap } from '../../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
-import { hypot } from '../../../nav/geo/portableMath';
+import { clamp, hypot } from '../../../nav/geo/portableMath';
 import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
 import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import { isSatelliteFix } from '../../../nav/mapmatch/integrity/satellite';
 import type { NavPose } from '../../../nav/mapmatch/navigator/records';
-import { wrap } from '../../../nav/mapmatch/particles/angles';
-import { clamp } from '../../../nav/mapmatch/particles/arithmetic';
 import type { ImuSpeedConfig } from './imuSpeedConfig';
 import { ImuSpeedEstimator } from './imuSpeedEstimator';
 import { alternatives, uncertaintyM } from './likelyPlaces';

@@ -1,7 +1,5 @@
-import { rad } from '../../../nav/geo/angle';
-import { exp, hypot } from '../../../nav/geo/portableMath';
-import { wrap } from '../../../nav/mapmatch/particles/angles';
-import { square } from '../../../nav/mapmatch/particles/arithmetic';
+import { rad, wrap } from '../../../nav/geo/angle';
+import { exp, hypot, square } from '../../../nav/geo/portableMath';
 import { type MotionStep, StepReckoner } from './motionStep';
 import { type CellFactor, RouteGrid } from './routeGrid';
 import { cellsAlong, type PlacesAlong, type RouteLine } from './routeLine';

@@ -1,4 +1,4 @@
-import { clamp } from '../../../nav/mapmatch/particles/arithmetic';
+import { clamp } from '../../../nav/geo/portableMath';
 import type { ImuSpeedConfig } from './imuSpeedConfig';
 
 const UNKNOWN_VARIANCE = 100;

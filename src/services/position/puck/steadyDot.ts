@@ -1,6 +1,6 @@
 import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
-import { clamp } from '../../../nav/mapmatch/particles/arithmetic';
+import { clamp } from '../../../nav/geo/portableMath';
 import type { DrawnDot } from './hypothesis';
 import { ahead, type Metres, metresFrom, movedBy } from './localMetres';
 import { puckTuning } from './puckTuning';

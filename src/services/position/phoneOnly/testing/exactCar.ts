@@ -1,4 +1,4 @@
-import { wrap } from '../../../../nav/mapmatch/particles/angles';
+import { wrap } from '../../../../nav/geo/angle';
 import type { MotionStep } from '../motionStep';
 import { lengthOf, lineThrough, type Point, placesAlong, type RouteLine } from '../routeLine';
 

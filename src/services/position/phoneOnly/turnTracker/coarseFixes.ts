@@ -1,5 +1,4 @@
-import { exp, hypot, log } from '../../../../nav/geo/portableMath';
-import { clamp, square } from '../../../../nav/mapmatch/particles/arithmetic';
+import { clamp, exp, hypot, log, square } from '../../../../nav/geo/portableMath';
 import {
   credit,
   edgeLen,

@@ -1,6 +1,5 @@
-import { exp, hypot, log } from '../../../../nav/geo/portableMath';
-import { wrap } from '../../../../nav/mapmatch/particles/angles';
-import { square } from '../../../../nav/mapmatch/particles/arithmetic';
+import { exp, hypot, log, square } from '../../../../nav/geo/portableMath';
+import { wrap } from '../../../../nav/geo/angle';
 import { credit, type Hypothesis, type TrackerContext } from './hypothesis';
 import type { TurnTrackerConfig } from './trackerConfig';
 

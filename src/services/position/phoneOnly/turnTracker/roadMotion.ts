@@ -1,8 +1,6 @@
-import { rad } from '../../../../nav/geo/angle';
-import { cos, log, sin } from '../../../../nav/geo/portableMath';
+import { rad, wrap } from '../../../../nav/geo/angle';
+import { cos, log, sin, square } from '../../../../nav/geo/portableMath';
 import type { RoadExit } from '../../../../nav/mapmatch/graph/records';
-import { wrap } from '../../../../nav/mapmatch/particles/angles';
-import { square } from '../../../../nav/mapmatch/particles/arithmetic';
 import {
   type Cause,
   copyOf,

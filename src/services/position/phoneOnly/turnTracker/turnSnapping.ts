@@ -1,6 +1,5 @@
-import { log } from '../../../../nav/geo/portableMath';
-import { wrap } from '../../../../nav/mapmatch/particles/angles';
-import { clamp, square } from '../../../../nav/mapmatch/particles/arithmetic';
+import { clamp, log, square } from '../../../../nav/geo/portableMath';
+import { wrap } from '../../../../nav/geo/angle';
 import {
   copyOf,
   credit,

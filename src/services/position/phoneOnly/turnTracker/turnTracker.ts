@@ -1,6 +1,5 @@
-import { cos, exp, sin } from '../../../../nav/geo/portableMath';
-import { wrap } from '../../../../nav/mapmatch/particles/angles';
-import { square } from '../../../../nav/mapmatch/particles/arithmetic';
+import { cos, exp, sin, square } from '../../../../nav/geo/portableMath';
+import { wrap } from '../../../../nav/geo/angle';
 import { type MotionStep, StepReckoner } from '../motionStep';
 import { isFar, openSecondFront, weighByFix } from './coarseFixes';
 import {
