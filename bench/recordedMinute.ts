@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { rad } from '../src/nav/geo/angle';
 import { type LatLon, LocalFrame } from '../src/nav/geo/frame';
 import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
 
@@ -59,7 +60,7 @@ export function recordedMinute(): RecordedMinute {
     ]),
     fixes: rows('fixes.csv').map(([ms, lat, lon, speedMps, course]) => {
       const tUs = timeUs(ms);
-      const courseRad = (course * Math.PI) / 180;
+      const courseRad = rad(course);
       const fix = {
         tUs,
         ...moved(lat, lon),

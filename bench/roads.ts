@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { brotliDecompressSync } from 'node:zlib';
 import { DEMO_SOURCE } from '../maps/demo';
 import { buildGraphFile, readRegion } from '../maps/regionData';
+import { deg } from '../src/nav/geo/angle';
 import { LocalFrame } from '../src/nav/geo/frame';
 import { memorySource } from '../src/nav/mapmatch/graph/byteSource';
 import {
@@ -31,7 +32,7 @@ export function openRoads(bytes: Uint8Array): TiledRoadGraph {
   const { zoom, x0, y0, nx, ny } = graph.info;
   const size = 2 ** zoom;
   const lat = Math.atan(Math.sinh(Math.PI * (1 - (2 * (y0 + ny / 2)) / size)));
-  graph.setFrame(new LocalFrame({ lat: (lat * 180) / Math.PI, lon: ((x0 + nx / 2) / size) * 360 - 180 }));
+  graph.setFrame(new LocalFrame({ lat: deg(lat), lon: ((x0 + nx / 2) / size) * 360 - 180 }));
   return graph;
 }
 

@@ -1,3 +1,4 @@
+import { deg } from '../../src/nav/geo/angle';
 import { bearingRad, haversineM } from '../../src/nav/geo/geodesy';
 import { CameraFlag, type CameraRow } from '../../src/nav/speed/cameras/camerasFile';
 import { maxspeedKph } from '../graph/roadTags';
@@ -41,9 +42,7 @@ function camerasOfRelations({ nodes, ways, relations }: Extract): CameraRow[] {
     if (!at) continue;
     const end = to ?? device;
     const isDirected = from && end && `${from}` !== `${end}`;
-    const bearing = isDirected
-      ? Math.round(((bearingRad(latLon(from), latLon(end)) * 180) / Math.PI + 360) % 360)
-      : -1;
+    const bearing = isDirected ? Math.round((deg(bearingRad(latLon(from), latLon(end))) + 360) % 360) : -1;
     cameras.push([at[1], at[0], bearing, maxspeedKph(relations.tag(r, 'maxspeed')), CameraFlag.osm]);
   }
   return cameras;

@@ -1,3 +1,4 @@
+import { rad } from '../../src/nav/geo/angle';
 import { DEGREE_M } from '../../src/nav/geo/frame';
 import { type Area, inArea, middleOf, relationArea, wayArea } from '../osm/areas';
 import { distanceM, type Extract, type Position } from '../osm/extract';
@@ -27,7 +28,7 @@ export class Settlements {
     for (const settlement of this.list) {
       const [lon, lat] = settlement.position;
       const dLat = (OUTSKIRTS * settlement.reachM) / DEGREE_M;
-      const dLon = dLat / Math.cos((lat * Math.PI) / 180);
+      const dLon = dLat / Math.cos(rad(lat));
       for (let row = cell(lat - dLat); row <= cell(lat + dLat); row++) {
         for (let column = cell(lon - dLon); column <= cell(lon + dLon); column++) {
           const key = `${row}/${column}`;

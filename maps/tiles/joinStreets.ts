@@ -1,4 +1,5 @@
 import type { Position } from 'geojson';
+import { rad } from '../../src/nav/geo/angle';
 import type { TileFeature } from './feature';
 
 /**
@@ -72,7 +73,7 @@ const SHARPEST_TURN = Math.PI / 3;
 
 /** The change of direction in radians, from 0 for straight on. */
 function turnAt(before: Position, at: Position, after: Position): number {
-  const upright = 1 / Math.cos((at[1] * Math.PI) / 180);
+  const upright = 1 / Math.cos(rad(at[1]));
   const heading = (from: Position, to: Position) => Math.atan2((to[1] - from[1]) * upright, to[0] - from[0]);
   const turn = Math.abs(heading(at, after) - heading(before, at));
   return Math.min(turn, 2 * Math.PI - turn);

@@ -1,4 +1,5 @@
 import type { Position } from 'geojson';
+import { rad } from '../../src/nav/geo/angle';
 import type { TileFeature } from './feature';
 
 /** Side of the squares in which places are ranked, in degrees of latitude: about a kilometre. */
@@ -29,6 +30,6 @@ function sortKey({ properties }: TileFeature): number {
 
 function cellOf([lon, lat]: Position): string {
   const row = Math.floor(lat / CELL_DEG);
-  const width = CELL_DEG / Math.cos((row * CELL_DEG * Math.PI) / 180);
+  const width = CELL_DEG / Math.cos(rad(row * CELL_DEG));
   return `${row} ${Math.floor(lon / width)}`;
 }

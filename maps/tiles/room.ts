@@ -1,3 +1,4 @@
+import { rad } from '../../src/nav/geo/angle';
 import type { Box } from '../osm/extract';
 import { MAX_ZOOM } from './cut';
 import type { TileFeature } from './feature';
@@ -18,7 +19,7 @@ export function withRoomForName(feature: TileFeature, [west, south, east, north]
   if (geometry.type !== 'Point' || !properties.name) return feature;
   const [lon, lat] = geometry.coordinates;
   const across = Math.min(lon - west, east - lon) * DEGREE_PT;
-  const upright = (Math.min(lat - south, north - lat) * DEGREE_PT) / Math.cos((lat * Math.PI) / 180);
+  const upright = (Math.min(lat - south, north - lat) * DEGREE_PT) / Math.cos(rad(lat));
   const enlarged = Math.max(HALF_WIDTH_PT / across, HALF_HEIGHT_PT / upright);
   return { ...feature, minZoom: Math.min(MAX_ZOOM, Math.max(minZoom, Math.ceil(Math.log2(enlarged)))) };
 }

@@ -6,6 +6,7 @@ import type { Feature, Position } from 'geojson';
 import { PbfReader } from 'pbf';
 import { PMTiles } from 'pmtiles';
 import { afterAll, expect, test } from 'vitest';
+import { rad } from '../../src/nav/geo/angle';
 import { DEMO_SOURCE } from '../demo';
 import { inArea } from '../osm/areas';
 import { readRegion } from '../regionData';
@@ -29,7 +30,7 @@ const archive = new PMTiles({
 async function featuresAt([lon, lat]: Position, zoom: number, layer: string): Promise<Feature[]> {
   const side = 2 ** zoom;
   const x = Math.floor(((lon + 180) / 360) * side);
-  const y = Math.floor((0.5 - Math.asinh(Math.tan((lat * Math.PI) / 180)) / (2 * Math.PI)) * side);
+  const y = Math.floor((0.5 - Math.asinh(Math.tan(rad(lat))) / (2 * Math.PI)) * side);
   const tile = new VectorTile(new PbfReader(new Uint8Array((await archive.getZxy(zoom, x, y))!.data)));
   const found = tile.layers[layer];
   return Array.from({ length: found?.length ?? 0 }, (_, i) => found.feature(i).toGeoJSON(x, y, zoom));

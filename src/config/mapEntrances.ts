@@ -1,4 +1,5 @@
 import type { FeatureCollection, Point } from 'geojson';
+import { rad } from '../nav/geo/angle';
 import type { SearchIndex } from '../nav/search/searchIndex';
 import type { Bounds } from '../platform/map';
 import { pointFeatures } from './mapFeatures';
@@ -29,7 +30,7 @@ export function entranceArea(previous: Bounds | null, bounds: number[] | null, z
   const lat = (south + north) / 2;
   const lon = (west + east) / 2;
   const halfHeight = Math.min((north - south) / 2, MOST_HALF_DEG);
-  const widest = MOST_HALF_DEG / Math.max(0.1, Math.cos((lat * Math.PI) / 180));
+  const widest = MOST_HALF_DEG / Math.max(0.1, Math.cos(rad(lat)));
   const halfWidth = Math.min((east - west) / 2, widest);
   if (previous && contains(previous, boxAround(lat, lon, halfHeight, halfWidth))) return previous;
   const growth = 1 + 2 * MARGIN;

@@ -1,4 +1,5 @@
 import type { Feature, FeatureCollection, Geometry, LineString, Point, Polygon, Position } from 'geojson';
+import { deg } from '../nav/geo/angle';
 import type { LatLon } from '../nav/geo/frame';
 import { circlePolygon, destinationAtBearing } from '../nav/geo/geodesy';
 import type { MapMatchCluster } from '../nav/mapmatch/particles/output';
@@ -51,7 +52,7 @@ export function sectorFeature(
   apex: LatLon,
   { bearingRad, halfAngleRad, radiusM }: Sector,
 ): Feature<Polygon, null> {
-  const steps = Math.max(8, Math.round((halfAngleRad * 180) / Math.PI / 4));
+  const steps = Math.max(8, Math.round(deg(halfAngleRad) / 4));
   const arc = Array.from({ length: steps + 1 }, (_, i) =>
     destinationAtBearing(apex, bearingRad + halfAngleRad * ((2 * i) / steps - 1), radiusM),
   );

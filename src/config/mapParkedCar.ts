@@ -1,4 +1,5 @@
 import type { FeatureCollection, Point } from 'geojson';
+import { deg } from '../nav/geo/angle';
 import type { LatLon } from '../nav/geo/frame';
 import { bearingRad, haversineM } from '../nav/geo/geodesy';
 import { pointFeatures } from './mapFeatures';
@@ -39,7 +40,7 @@ export function carFeatures(
 ): FeatureCollection<Point, { deg: number; image: string; size: number }> {
   const { suffix, size } = carImage(carScale(car.lat, zoom) / MAP_CAR.size, pixelRatio);
   return pointFeatures([car], ({ headingRad }) => ({
-    deg: (headingRad * 180) / Math.PI,
+    deg: deg(headingRad),
     image: suffix,
     size,
   }));

@@ -1,3 +1,4 @@
+import { deg } from '../nav/geo/angle';
 import type { Insets } from '../platform/display';
 import type { PuckStyle } from '../platform/map';
 import { Colors, type Scheme } from '../theme/palette';
@@ -21,7 +22,7 @@ export function nativePuckStyle(scheme: Scheme): string {
     edgeWidth: PUCK.edge,
     haloR: halo.opacity > 0 ? halo.r : 0,
     coneR: CONE.r,
-    coneHalfDeg: (CONE.halfAngleRad * 180) / Math.PI,
+    coneHalfDeg: deg(CONE.halfAngleRad),
     coneOpacity: CONE_FILL_OPACITY,
     coneEdge: outline.edge,
     coneRing: outline.ring,

@@ -1,10 +1,12 @@
+import { rad } from '../nav/geo/angle';
+
 const EQUATOR_M = 40_075_016.686;
 /** Points that the world is wide at zoom 0. */
 export const WORLD_PT = 512;
 
 /** Metres of ground under one point of the screen. */
 export function metresPerPoint(lat: number, zoom: number): number {
-  return (EQUATOR_M * Math.cos((lat * Math.PI) / 180)) / (WORLD_PT * 2 ** zoom);
+  return (EQUATOR_M * Math.cos(rad(lat))) / (WORLD_PT * 2 ** zoom);
 }
 
 export interface CircleFit {

@@ -1,3 +1,4 @@
+import { rad } from '../../nav/geo/angle';
 import { DEGREE_M, type LatLon } from '../../nav/geo/frame';
 import { distanceToLine, inRing } from '../../nav/geo/lines';
 import type { CatalogRegion, MapCatalog } from '../../services/offline-map/catalog';
@@ -40,7 +41,7 @@ export function regionContains({ bounds, outline }: Shape, at: LatLon, marginM =
   const [west, south, east, north] = bounds;
   const { lat, lon } = at;
   const byLat = marginM / DEGREE_M;
-  const byLon = byLat / Math.cos((lat * Math.PI) / 180);
+  const byLon = byLat / Math.cos(rad(lat));
   if (lon < west - byLon || lon > east + byLon || lat < south - byLat || lat > north + byLat) return false;
   // Without a shape, the box is all that is known. Each ring is an area of its own: none cuts a hole.
   if (!outline?.length || outline.some(ring => inRing([lon, lat], ring))) return true;

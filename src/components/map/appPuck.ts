@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { nativePuckStyle } from '../../config/mapPuck';
+import { deg } from '../../nav/geo/angle';
 import { getAppState } from '../../platform/appState';
 import type { MapViewHandle } from '../../platform/map';
 import { useRuntime } from '../../providers/runtime';
@@ -64,7 +65,7 @@ export function useFedPuck(map: RefObject<MapViewHandle | null>, fed: FedPuck): 
   const { puckFeed } = useRuntime();
   const { ready, always, hidden } = fed;
   const courseDeg = fed.compass && mapBearingDeg(fed.compass.headingRad);
-  const halfDeg = fed.compass && (fed.compass.uncertaintyRad * 180) / Math.PI;
+  const halfDeg = fed.compass && deg(fed.compass.uncertaintyRad);
 
   // The feeder asks between two drawings, and has to find the latest answers.
   const latest = useRef(NOT_FED);

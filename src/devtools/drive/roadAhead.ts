@@ -1,4 +1,4 @@
-import { wrapAngle } from '../../nav/geo/angle';
+import { rad, wrapAngle } from '../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../nav/geo/frame';
 import { EdgeFlag, Oneway } from '../../nav/mapmatch/graph/format';
 import type { NearestPoint, RoadExit } from '../../nav/mapmatch/graph/records';
@@ -139,7 +139,7 @@ function turnBack(points: readonly LatLon[]): LatLon[] {
   const loop = LOOP_ARCS.flatMap(({ centre, from, to }) => {
     const steps = Math.abs(to - from) / LOOP_STEP_DEG;
     return Array.from({ length: steps }, (_, i) => {
-      const angle = ((from + ((i + 1) / steps) * (to - from)) * Math.PI) / 180;
+      const angle = rad(from + ((i + 1) / steps) * (to - from));
       const right = LOOP_RADIUS_M * (centre[0] + Math.cos(angle));
       const ahead = LOOP_RADIUS_M * (centre[1] + Math.sin(angle));
       return frame.toCoordinate(

@@ -1,3 +1,4 @@
+import { rad } from '../../nav/geo/angle';
 import { observable } from '../../platform/observable';
 import type { Clock } from '../../vehicle/clock';
 import { Elm327Emulator } from './adapter';
@@ -156,6 +157,6 @@ export class DrivingEmulator extends Elm327Emulator {
   /** Headings grow to the right, turn rates to the left. */
   private profileYawRad(): number {
     if (!this.headingProfile) return 0;
-    return (-profileRate(this.headingProfile, this.elapsedS()) * Math.PI) / 180;
+    return rad(-profileRate(this.headingProfile, this.elapsedS()));
   }
 }

@@ -2,8 +2,9 @@ import { atan2, cos, log, sin } from './portableMath';
 
 export const RAD_PER_DEG = Math.PI / 180;
 
-/** For angles that people write down. */
-export const rad = (deg: number) => (deg * Math.PI) / 180;
+export const rad = (degrees: number) => (degrees * Math.PI) / 180;
+
+export const deg = (radians: number) => (radians * 180) / Math.PI;
 
 const FULL_TURN = 2 * Math.PI;
 

@@ -1,3 +1,4 @@
+import { rad } from './angle';
 import type { LatLon } from './frame';
 
 /** Points of longitude and latitude, as in GeoJSON. */
@@ -16,7 +17,7 @@ export function inRing([x, y]: readonly number[], ring: Line): boolean {
 
 /** In degrees of latitude, as if the earth were flat around the point: good for some kilometres. */
 export function distanceToLine(line: Line, { lat, lon }: LatLon): number {
-  const lonScale = Math.cos((lat * Math.PI) / 180);
+  const lonScale = Math.cos(rad(lat));
   let nearest = Number.POSITIVE_INFINITY;
   for (let i = 1; i < line.length; i++) {
     const [aLon, aLat] = line[i - 1];

@@ -1,3 +1,4 @@
+import { rad } from '../geo/angle';
 import { atan2, cos, hypot, sin } from '../geo/portableMath';
 
 /** A fix beside the place on the relative track where it was taken. */
@@ -14,7 +15,7 @@ export const DEFAULT_ALIGN_CONFIG = {
   minPoints: 3,
   /** Over less road the fixes' own errors decide the heading. */
   minSpreadM: 150,
-  maxThetaSigma: (10 * Math.PI) / 180,
+  maxThetaSigma: rad(10),
   outlierSigmas: 3,
 };
 

@@ -1,11 +1,11 @@
 import { describe, expect, it, vi } from 'vitest';
 import { type DrawnGraph, type DrawnOptions, drawnGraph } from '../../../maps/graph/drawn';
+import { wrap } from '../geo/angle';
 import { LocalFrame } from '../geo/frame';
 import { memorySource } from './graph/byteSource';
 import { TiledRoadGraph } from './graph/roadGraph';
 import { type OdometryChunk, OdometryChunker } from './odometry';
 import { type FilterPrior, type MapMatchConfig, ParticleFilter } from './particleFilter';
-import { wrap } from '../geo/angle';
 import { move, RATE_HZ, type TrueMotion } from './sim/motion';
 import { drivenPath } from './sim/path';
 import { routeThrough } from './sim/route';

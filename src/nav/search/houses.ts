@@ -1,3 +1,4 @@
+import { rad } from '../geo/angle';
 import { DEGREE_M, type LatLon } from '../geo/frame';
 import { degreesOf } from './format';
 import type { House } from './results';
@@ -66,7 +67,7 @@ export class Houses {
 
   /** The houses within a radius, on a flat earth. */
   private *scan(settlements: number[], point: LatLon, radiusM: number): Generator<Found> {
-    const lonM = DEGREE_M * Math.cos((point.lat * Math.PI) / 180);
+    const lonM = DEGREE_M * Math.cos(rad(point.lat));
     const southE6 = (point.lat - radiusM / DEGREE_M) * 1e6 - 1;
     const northE6 = (point.lat + radiusM / DEGREE_M) * 1e6 + 1;
     for (const id of settlements.slice(0, MAX_SETTLEMENTS)) {

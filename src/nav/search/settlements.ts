@@ -1,3 +1,4 @@
+import { rad } from '../geo/angle';
 import { DEGREE_M, type LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
 import { once } from './remember';
@@ -66,7 +67,7 @@ export class Settlements {
   private reaching(point: LatLon, reachM: (id: number) => number, extraM: number): number[] {
     const { lats, lons, farthestM } = this.columns();
     const dLat = ((farthestM + extraM) * WINDOW_MARGIN) / DEGREE_M;
-    const dLon = dLat / Math.max(0.01, Math.cos((point.lat * Math.PI) / 180));
+    const dLon = dLat / Math.max(0.01, Math.cos(rad(point.lat)));
     const found: { id: number; ratio: number }[] = [];
     for (let id = 0; id < lats.length; id++) {
       if (Math.abs(lats[id] - point.lat) > dLat || Math.abs(lons[id] - point.lon) > dLon) continue;

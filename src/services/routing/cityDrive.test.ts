@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { dotOf, replay } from '../../../bench/replay';
 import { cityRoads, openRoads } from '../../../bench/roads';
+import { rad } from '../../nav/geo/angle';
 import { destinationAtBearing, haversineM } from '../../nav/geo/geodesy';
 import { simulateDrive } from '../../nav/mapmatch/sim/drive';
 import { planRoute } from './search/routeSearch';
@@ -10,7 +11,7 @@ const bytes = cityRoads('Chisinau');
 const centre = openRoads(bytes).frame.origin;
 
 function fromCentre(bearingDeg: number, distanceM: number) {
-  return destinationAtBearing(centre, (bearingDeg * Math.PI) / 180, distanceM);
+  return destinationAtBearing(centre, rad(bearingDeg), distanceM);
 }
 
 function plansOf({ rows }: RouteRig) {

@@ -1,4 +1,4 @@
-import { angleBetween } from '../../nav/geo/angle';
+import { angleBetween, rad } from '../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
 import type { MapMatchState } from '../../nav/mapmatch/particles/output';
@@ -26,7 +26,7 @@ export const DEFAULT_GUIDANCE = {
   /** Slower than this, a heading says little. */
   headingMinSpeedMps: 3,
   /** How far the road may turn from the car's heading. */
-  headingTolRad: (75 * Math.PI) / 180,
+  headingTolRad: rad(75),
   /** The destination or a stop is reached within this distance, … */
   arriveM: 30,
   /** … but only when the route leads there within this one. */

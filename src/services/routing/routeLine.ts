@@ -1,3 +1,4 @@
+import { RAD_PER_DEG } from '../../nav/geo/angle';
 import { DEGREE_M, type LatLon } from '../../nav/geo/frame';
 import type { Box } from '../../nav/search/stops';
 import type { RoadSide } from './maneuver';
@@ -6,8 +7,6 @@ import type { RoutePlan } from './routePlan';
 import { sideOf } from './search/tripSearch';
 
 const CELL_M = 500;
-
-const RAD_PER_DEG = Math.PI / 180;
 
 export interface RoutePoint {
   /** Metres along the plan. */

@@ -1,12 +1,13 @@
 import { expect, it } from 'vitest';
 import { cityRoads, openRoads } from '../../../bench/roads';
+import { rad } from '../../nav/geo/angle';
 import { destinationAtBearing } from '../../nav/geo/geodesy';
 import { type HeardDrive, heardDrive, transcript } from './testing/heardDrive';
 
 const roads = cityRoads('Chisinau');
 const centre = openRoads(roads).frame.origin;
 const place = (bearingDeg: number, distanceM: number) =>
-  destinationAtBearing(centre, (bearingDeg * Math.PI) / 180, distanceM);
+  destinationAtBearing(centre, rad(bearingDeg), distanceM);
 
 const HOME = place(255, 2700);
 const WORK = { ...place(70, 3000), stops: [{ ...centre, key: 'shop' }] };

@@ -1,4 +1,5 @@
 import { type GestureResponderEvent, Pressable, StyleSheet } from 'react-native';
+import { deg } from '../../../nav/geo/angle';
 import { pressPoint } from '../../../platform/controls';
 import { ignoreTapAtEnd } from '../../../platform/touches';
 import type { Point } from './drawing';
@@ -43,5 +44,5 @@ export function PressSurface({ label, scale, onTap, onHold }: PressSurfaceProps)
 
 /** Clockwise from up, from -180 to 180. */
 export function headingTo(from: Point, to: Point): number {
-  return (Math.atan2(to.x - from.x, from.y - to.y) * 180) / Math.PI;
+  return deg(Math.atan2(to.x - from.x, from.y - to.y));
 }

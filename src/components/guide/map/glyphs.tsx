@@ -15,6 +15,7 @@ import {
   PUCK_OUTER,
   ROUTE_LINE,
 } from '../../../config/mapGlyphs';
+import { rad } from '../../../nav/geo/angle';
 import { usePalette } from '../../../theme/palette';
 import type { Point } from './drawing';
 import { useScheme } from './useMapColors';
@@ -82,7 +83,7 @@ interface WedgeProps extends Point {
 function Wedge({ x, y, headingDeg, shape, fill, fillOpacity, ring }: WedgeProps) {
   const { puckEdge } = usePalette();
   const outline = CONE_OUTLINE[useScheme()];
-  const headingRad = (headingDeg * Math.PI) / 180;
+  const headingRad = rad(headingDeg);
   const end = (rad: number) => `${x + shape.r * Math.sin(rad)} ${y - shape.r * Math.cos(rad)}`;
   const [left, right] = [headingRad - shape.halfAngleRad, headingRad + shape.halfAngleRad].map(end);
   const d = `M${x} ${y}L${left}A${shape.r} ${shape.r} 0 0 1 ${right}Z`;

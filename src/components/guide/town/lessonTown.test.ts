@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { writeGraph } from '../../../../maps/graph/writeGraph';
+import { rad } from '../../../nav/geo/angle';
 import { memorySource } from '../../../nav/mapmatch/graph/byteSource';
 import { COORD_SCALE, RoadClass } from '../../../nav/mapmatch/graph/format';
 import { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
@@ -45,7 +46,7 @@ describe('the town in memory is the town as a file', () => {
     for (let routes = 0; routes < 100; routes++) {
       const [from, to, headingDeg] = [anywhere(), anywhere(), 360 * rng.uniform()];
       const { snapshot } = plan(from, to, headingDeg, 1);
-      const start = { ...toCoordinate(from), headingRad: (headingDeg * Math.PI) / 180 };
+      const start = { ...toCoordinate(from), headingRad: rad(headingDeg) };
       const expected = planRoute(file, townFrame, start, toCoordinate(to));
       if (expected.status === 'failed') throw new Error(expected.reason);
       // The file measures its roads on the globe, the town in the plane.

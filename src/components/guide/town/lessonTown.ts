@@ -1,4 +1,5 @@
 import type { TextKey } from '../../../i18n/strings';
+import { rad } from '../../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import { RoadClass } from '../../../nav/mapmatch/graph/format';
 import type { IconName } from '../../../platform/icon';
@@ -105,7 +106,7 @@ export interface TownRoute {
 /** Plans as on a real drive, for a car that stands facing so many degrees clockwise from north. */
 export function plan(from: Point, to: Point, headingDeg: number, planId: number): TownRoute {
   const destination = toCoordinate(to);
-  const start = { ...toCoordinate(from), headingRad: (headingDeg * Math.PI) / 180 };
+  const start = { ...toCoordinate(from), headingRad: rad(headingDeg) };
   const result = planRoute(townGraph, townFrame, start, destination);
   const nowMs = Date.now();
   const route = { destination, stops: [], planId, planReason: 'new' as const, replanning: false };

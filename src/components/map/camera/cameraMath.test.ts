@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { rad } from '../../../nav/geo/angle';
 import type { Bounds } from '../../../platform/map';
 import {
   FRAME_KEEPS_BETWEEN,
@@ -16,7 +17,7 @@ const ODESA = { lat: 46.48, lon: 30.72 };
 /** Where a place lies in a view of this size, seen from a camera that looks at the middle of what the padding leaves. */
 function placed(place: typeof ODESA, { center, zoom }: ReturnType<typeof framedCamera>) {
   const world = 512 * 2 ** zoom;
-  const y = (lat: number) => Math.asinh(Math.tan((lat * Math.PI) / 180)) / (2 * Math.PI);
+  const y = (lat: number) => Math.asinh(Math.tan(rad(lat))) / (2 * Math.PI);
   const middle = { x: PHONE.width / 2, y: (PADDING.top + PHONE.height - PADDING.bottom) / 2 };
   return [
     middle.x + ((place.lon - center.lon) / 360) * world,

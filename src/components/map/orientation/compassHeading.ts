@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { wrapAngle } from '../../../nav/geo/angle';
+import { rad, wrapAngle } from '../../../nav/geo/angle';
 import { nowMs } from '../../../platform/clock';
 import { type Heading, watchHeading } from '../../../platform/compass';
 import { useDisplayRotation } from './displayRotation';
@@ -10,13 +10,12 @@ export interface CompassHeading {
   uncertaintyRad: number;
 }
 
-const DEGREE = Math.PI / 180;
 /** By the platform's accuracy levels. */
 const UNCERTAINTY_DEG = [60, 50, 35, 20];
 
 // Each accepted reading draws the screen anew, and the needle never rests.
 const MIN_INTERVAL_MS = 100;
-const MIN_CHANGE_RAD = 2 * DEGREE;
+const MIN_CHANGE_RAD = rad(2);
 
 interface Reading extends CompassHeading {
   accuracy: number;
@@ -31,12 +30,12 @@ export function nextReading(
 ): Reading | null {
   const headingDeg = trueHeading >= 0 ? trueHeading : magneticHeading;
   if (!(headingDeg >= 0)) return last;
-  const headingRad = headingDeg * DEGREE;
+  const headingRad = rad(headingDeg);
   if (last && last.accuracy === accuracy) {
     const turnRad = Math.abs(wrapAngle(headingRad - last.headingRad));
     if (atMs - last.atMs < MIN_INTERVAL_MS || turnRad < MIN_CHANGE_RAD) return last;
   }
-  const uncertaintyRad = (UNCERTAINTY_DEG[accuracy] ?? UNCERTAINTY_DEG[0]) * DEGREE;
+  const uncertaintyRad = rad(UNCERTAINTY_DEG[accuracy] ?? UNCERTAINTY_DEG[0]);
   return { headingRad, uncertaintyRad, accuracy, atMs };
 }
 
@@ -64,5 +63,5 @@ export function useCompassHeading(enabled: boolean): CompassHeading | null {
 
   if (!enabled || !reading) return null;
   const { headingRad, uncertaintyRad } = reading;
-  return { headingRad: headingRad + rotation * DEGREE, uncertaintyRad };
+  return { headingRad: headingRad + rad(rotation), uncertaintyRad };
 }

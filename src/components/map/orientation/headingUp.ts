@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { compassAngle, wrapAngle } from '../../../nav/geo/angle';
+import { compassAngle, deg, wrapAngle } from '../../../nav/geo/angle';
 import { useNews, useRuntime } from '../../../providers/runtime';
 import { possibleMps } from '../../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../../services/position/shownPosition';
@@ -74,5 +74,5 @@ export function useMoving(): boolean {
 }
 
 export function mapBearingDeg(rad: number): number {
-  return (compassAngle(rad) * 180) / Math.PI;
+  return deg(compassAngle(rad));
 }

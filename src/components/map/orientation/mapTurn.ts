@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { deg, rad } from '../../../nav/geo/angle';
 import { getAppState, onAppState } from '../../../platform/appState';
 import { useRuntime } from '../../../providers/runtime';
 import type { Vector3 } from '../../../vehicle/sensors/records';
@@ -16,13 +17,13 @@ export const TURN_HOLD_US = 700_000;
 /** Gravity in the axes of the picture, from those of the phone. */
 export function screenGravity([x, y, z]: Vector3, rotationDeg: number): Vector3 {
   if (rotationDeg === 0) return [x, y, z];
-  const [sin, cos] = [Math.sin((rotationDeg * Math.PI) / 180), Math.cos((rotationDeg * Math.PI) / 180)];
+  const [sin, cos] = [Math.sin(rad(rotationDeg)), Math.cos(rad(rotationDeg))];
   return [x * cos - y * sin, x * sin + y * cos, z];
 }
 
 export function turnFor([x, y, z]: Vector3, turn: MapTurn): MapTurn {
   if (Math.hypot(x, y) < FLAT_SHARE * Math.hypot(x, y, z)) return turn;
-  const tiltDeg = (Math.atan2(-x, -y) * 180) / Math.PI;
+  const tiltDeg = deg(Math.atan2(-x, -y));
   const off = Math.abs(tiltDeg - turn);
   if (Math.min(off, 360 - off) <= KEPT_WITHIN_DEG) return turn;
   const quarters = Math.round(tiltDeg / 90);

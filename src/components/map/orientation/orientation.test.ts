@@ -1,14 +1,13 @@
 import { expect, it } from 'vitest';
+import { rad } from '../../../nav/geo/angle';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { Vector3 } from '../../../vehicle/sensors/records';
 import { nextReading } from './compassHeading';
 import { headingUpRad, holdHeading, mapBearingDeg, travelHeadingRad, walkingCompass } from './headingUp';
 import { screenGravity, UPRIGHT, watchTurn } from './mapTurn';
 
-const DEGREE = Math.PI / 180;
-
 /** Gravity in a phone that stands up, turned by a tilt to its left. */
-const tilted = (deg: number): Vector3 => [-9.81 * Math.sin(deg * DEGREE), -9.81 * Math.cos(deg * DEGREE), 0];
+const tilted = (deg: number): Vector3 => [-9.81 * Math.sin(rad(deg)), -9.81 * Math.cos(rad(deg)), 0];
 const FLAT: Vector3 = [0, 0, -9.81];
 
 it.each<[how: string, held: [gravity: Vector3, seconds: number][], turns: number[]]>([
@@ -68,14 +67,14 @@ it('finds the upper edge of a turned picture', () => {
 it('reads the compass seldom enough for a screen to follow', () => {
   const heading = (magneticHeading: number, accuracy = 3) => ({ trueHeading: -1, magneticHeading, accuracy });
   const first = nextReading(null, heading(270), 0)!;
-  expect([first.headingRad, first.uncertaintyRad]).toEqual([1.5 * Math.PI, 20 * DEGREE]);
+  expect([first.headingRad, first.uncertaintyRad]).toEqual([1.5 * Math.PI, rad(20)]);
   expect(nextReading(first, heading(280), 50)).toBe(first);
   expect(nextReading(first, heading(271), 150)).toBe(first);
   expect(nextReading(first, heading(-1), 150)).toBe(first);
-  expect(nextReading(first, heading(271, 7), 50)).toMatchObject({ uncertaintyRad: 60 * DEGREE });
+  expect(nextReading(first, heading(271, 7), 50)).toMatchObject({ uncertaintyRad: rad(60) });
   const north = nextReading(first, heading(359), 150)!;
   expect(nextReading(north, heading(0.5), 300)).toBe(north);
-  expect(nextReading(north, { ...heading(90), trueHeading: 96 }, 300)!.headingRad).toBeCloseTo(96 * DEGREE);
+  expect(nextReading(north, { ...heading(90), trueHeading: 96 }, 300)!.headingRad).toBeCloseTo(rad(96));
 });
 
 it('knows the way of travel from a moving car, and holds it through a stop', () => {

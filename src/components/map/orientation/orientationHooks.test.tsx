@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
+import { rad } from '../../../nav/geo/angle';
 import { fake as compass } from '../../../platform/compass.memory';
 import { Emitter } from '../../../platform/emitter';
 import { fake as phone } from '../../../platform/modules/sensorCapture.memory';
@@ -59,7 +61,7 @@ it('shows the compass by the upper edge of the picture, and only as long as it i
   const { result, rerender } = renderHook(useCompassHeading, { initialProps: true });
   act(() => compass.turn({ magneticHeading: 10, accuracy: 3 }));
   turnPicture(90);
-  expect(result.current?.headingRad).toBeCloseTo((100 * Math.PI) / 180);
+  expect(result.current?.headingRad).toBeCloseTo(rad(100));
   rerender(false);
   await act(async () => {});
   expect([result.current, compass.watchers()]).toEqual([null, 0]);

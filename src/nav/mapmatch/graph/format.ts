@@ -1,3 +1,5 @@
+import { rad } from '../../geo/angle';
+
 /**
  * The road-graph file: one binary file per map region, cut into square tiles of the Web Mercator grid so
  * that a phone reads only the roads around the car. Everything is little-endian; coordinates are i32
@@ -108,7 +110,7 @@ export function idIndex(id: number): number {
 
 /** Fractional column and row of a point in the Web Mercator grid; rows grow southwards. */
 export function tileXY(lon: number, lat: number, zoom: number): [x: number, y: number] {
-  const phi = (lat * Math.PI) / 180;
+  const phi = rad(lat);
   const size = 2 ** zoom;
   const y = (1 - Math.log(Math.tan(phi) + 1 / Math.cos(phi)) / Math.PI) / 2;
   return [((lon + 180) / 360) * size, y * size];

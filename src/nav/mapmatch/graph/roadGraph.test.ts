@@ -1,13 +1,13 @@
 import { describe, expect, it, vi } from 'vitest';
 import { decodeGraph } from '../../../../maps/graph/decodeGraph';
 import { type DrawnGraph, type DrawnOptions, drawnGraph } from '../../../../maps/graph/drawn';
+import { deg } from '../../geo/angle';
 import { LocalFrame } from '../../geo/frame';
 import { Rng } from '../particles/rng';
 import { memorySource } from './byteSource';
 import { closestPoint, endHeading, geometryLength, startHeading, TiledRoadGraph } from './roadGraph';
 
 const KYIV = { lat: 50.45, lon: 30.52 };
-const DEG = Math.PI / 180;
 
 function open(bytes: Uint8Array, options?: { cacheTiles?: number }) {
   return new TiledRoadGraph(memorySource(bytes), new LocalFrame(KYIV), options);
@@ -86,10 +86,10 @@ describe('exits', () => {
   it('measures turns to the right, whichever way the edges were drawn', () => {
     for (const roads of [undefined, { BA: '', CB: '', DB: '', EB: '' }]) {
       const exits = exitsOf({ roads });
-      expect(exits.BD.turnRad / DEG).toBeCloseTo(0, 3);
-      expect(exits.BE.turnRad / DEG).toBeCloseTo(90, 3);
-      expect(exits.BC.turnRad / DEG).toBeCloseTo(-90, 3);
-      expect(Math.abs(exits.AB.turnRad) / DEG).toBeCloseTo(180, 3);
+      expect(deg(exits.BD.turnRad)).toBeCloseTo(0, 3);
+      expect(deg(exits.BE.turnRad)).toBeCloseTo(90, 3);
+      expect(deg(exits.BC.turnRad)).toBeCloseTo(-90, 3);
+      expect(deg(Math.abs(exits.AB.turnRad))).toBeCloseTo(180, 3);
       expect(exits.AB.uTurn).toBe(true);
       expect(exits.BD.uTurn).toBe(false);
     }

@@ -1,7 +1,7 @@
 import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
-import type { NavFix } from '../inputs';
 import { clamp } from '../../geo/portableMath';
+import type { NavFix } from '../inputs';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { Proof } from './proof';
 import { FixQuality } from './quality';

@@ -1,5 +1,5 @@
-import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import { circularSpread, wrap } from '../../geo/angle';
+import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import type { Cluster } from './cloud';
 import type { FilterState } from './state';
 import type { Particles } from './store';

@@ -1,8 +1,8 @@
+import { wrap } from '../../geo/angle';
 import { clamp, cos, sin } from '../../geo/portableMath';
 import { EdgeFlag, NodeFlag, RoadClass } from '../graph/format';
 import type { RoadExit } from '../graph/records';
 import type { OdometryChunk } from '../odometry';
-import { wrap } from '../../geo/angle';
 import type { MapMatchConfig } from './config';
 import { alignToRoad, edgeLength, headingAlong, putOnRoad } from './placing';
 import type { ExitChoice, FilterState } from './state';

@@ -1,7 +1,7 @@
+import { wrap } from '../../geo/angle';
 import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/records';
 import type { OdometryTotals } from '../odometry';
-import { wrap } from '../../geo/angle';
 import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing';
 import { placeAlong, roadsIn } from './searchRegion';
 import type { Circle, FilterState } from './state';

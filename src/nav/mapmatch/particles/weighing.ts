@@ -1,5 +1,5 @@
-import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
 import { wrap } from '../../geo/angle';
+import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
 import { maybeResample } from './resampling';
 import type { FilterPrior } from './starts';
 import type { FilterState } from './state';

@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import { drawnGraph } from '../../../../maps/graph/drawn';
+import { wrap } from '../../geo/angle';
 import { LocalFrame } from '../../geo/frame';
 import { haversineM } from '../../geo/geodesy';
 import { memorySource } from '../graph/byteSource';
 import { TiledRoadGraph } from '../graph/roadGraph';
 import { ImuProcessor } from '../imu';
-import { wrap } from '../../geo/angle';
 import { Rng } from '../particles/rng';
 import { type Drive, type DriveOptions, routeThrough, simulateDrive, truePoseAt, wander } from './drive';
 

@@ -1,3 +1,4 @@
+import { rad } from '../../geo/angle';
 import { DEGREE_M, type LatLon } from '../../geo/frame';
 import { cos } from '../../geo/portableMath';
 import type { SpeedCamera } from '../speedAhead';
@@ -18,7 +19,7 @@ export class CameraIndex {
   }
 
   near({ lat, lon }: LatLon, radiusM: number): SpeedCamera[] {
-    const cosLat = cos((lat * Math.PI) / 180);
+    const cosLat = cos(rad(lat));
     const dLat = radiusM / DEGREE_M;
     const dLon = dLat / Math.max(cosLat, 0.1);
     const found: SpeedCamera[] = [];

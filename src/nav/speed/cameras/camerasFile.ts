@@ -1,3 +1,4 @@
+import { rad } from '../../geo/angle';
 import type { SpeedCamera } from '../speedAhead';
 
 export const CAMERAS_FORMAT = 1;
@@ -16,7 +17,7 @@ export function parseCameras(text: string): SpeedCamera[] {
     id,
     lat,
     lon,
-    ...(bearingDeg >= 0 && { bearingRad: (bearingDeg * Math.PI) / 180 }),
+    ...(bearingDeg >= 0 && { bearingRad: rad(bearingDeg) }),
     ...(limitKph > 0 && { limitKph }),
     listed: (flags & CameraFlag.listed) !== 0,
   }));

@@ -1,6 +1,6 @@
+import { clamp } from '../../../nav/geo/portableMath';
 import { across, add, cross, dot, length, times, unit, type Vector, ZERO } from '../../../nav/geo/vector';
 import { type ImuConfig, ImuProcessor, type ImuReading, type ImuSample } from '../../../nav/mapmatch/imu';
-import { clamp } from '../../../nav/geo/portableMath';
 import { BoxMean } from './boxMean';
 import { DEFAULT_IMU_SPEED_CONFIG, type ImuSpeedConfig } from './imuSpeedConfig';
 import { Levelling, upFromGravity } from './levelling';

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { deg } from '../../../nav/geo/angle';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
 import { RouteFollower } from './routeFollower';
 import { RouteGrid } from './routeGrid';
@@ -131,7 +132,7 @@ describe('a car on its route', () => {
     expect(Math.abs(alongM - car.alongM)).toBeLessThan(60);
     expect(scale).toBeCloseTo(1 / 0.75, 0);
     const turns = follower.takeTurns();
-    expect(turns.map(({ turnedRad }) => Math.round((turnedRad * 180) / Math.PI / 10))).toEqual([-9, 9, -9]);
+    expect(turns.map(({ turnedRad }) => Math.round(deg(turnedRad) / 10))).toEqual([-9, 9, -9]);
     expect(turns.every(({ fit, jumpedM }) => fit > 0.5 && jumpedM === undefined)).toBe(true);
     expect(follower.takeTurns()).toEqual([]);
   });

@@ -1,5 +1,5 @@
-import type { ImuSample } from '../../../nav/mapmatch/imu';
 import { clamp } from '../../../nav/geo/portableMath';
+import type { ImuSample } from '../../../nav/mapmatch/imu';
 import { type ImuSpeedEstimator, MAX_SAMPLE_S } from './imuSpeedEstimator';
 import type { MotionStep } from './motionStep';
 

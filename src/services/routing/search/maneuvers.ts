@@ -1,4 +1,4 @@
-import { wrapAngle } from '../../../nav/geo/angle';
+import { rad, wrapAngle } from '../../../nav/geo/angle';
 import { bearingRad } from '../../../nav/geo/geodesy';
 import { endHeading, geometryLength, startHeading } from '../../../nav/mapmatch/graph/edge';
 import { EdgeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
@@ -10,20 +10,19 @@ import type { RouteEdge, RouteGraph } from './routeGraph';
 
 export { MANEUVER_KINDS } from '../maneuver';
 
-const DEG = Math.PI / 180;
 /** Turns below this are slight, those above `SHARP_RAD` sharp. */
-const PLAIN_RAD = 45 * DEG;
-const SHARP_RAD = 135 * DEG;
+const PLAIN_RAD = rad(45);
+const SHARP_RAD = rad(135);
 /** Two ways on that differ by less are a fork. */
-const FORK_RAD = 35 * DEG;
+const FORK_RAD = rad(35);
 /** So are two that leave to either side, the taken one by more than this and the other by little more. */
-const SIDEWAYS_RAD = 15 * DEG;
-const WIDE_FORK_RAD = 20 * DEG;
+const SIDEWAYS_RAD = rad(15);
+const WIDE_FORK_RAD = rad(20);
 /** A road that bends by so much within sight of the junction turns off, though it begins straight on. */
-const BEND_RAD = 30 * DEG;
+const BEND_RAD = rad(30);
 const OUTLOOK_M = 30;
 /** A driver who has to turn may mistake for the route whatever leads on by less than this. */
-const ONWARD_RAD = 120 * DEG;
+const ONWARD_RAD = rad(120);
 
 /** The junction between two legs. */
 interface Decision {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { rad } from '../../../nav/geo/angle';
 import { EdgeFlag, NodeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
 import {
   congestion,
@@ -12,7 +13,6 @@ import {
 } from './routeCosts';
 
 const costs = DEFAULT_ROUTE_COSTS;
-const DEG = Math.PI / 180;
 
 /** A road in words: "primary urban 60". */
 function road(words: string, lengthM = 200) {
@@ -58,7 +58,7 @@ it('adds the lights of a road by the part driven, and the rush hour on main road
 
 describe('passing a junction', () => {
   const pass = (node: { flags: number; degree: number }, degrees: number, priority = false, uTurn = false) =>
-    passSeconds(node, { uTurn, turnRad: degrees * DEG }, costs, priority);
+    passSeconds(node, { uTurn, turnRad: rad(degrees) }, costs, priority);
 
   it('costs time by its turn, its lights and who has to wait', () => {
     const lights = { flags: NodeFlag.signals, degree: 4 };

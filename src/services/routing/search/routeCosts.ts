@@ -1,7 +1,6 @@
+import { rad } from '../../../nav/geo/angle';
 import { EdgeFlag, NodeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
 import { nodeDegree } from '../../../nav/mapmatch/graph/roadGraph';
-
-const RAD_PER_DEG = Math.PI / 180;
 
 // Taken out of their tables once: the search asks for them a million times a second.
 const { attributes, link, roundabout, unpaved, urban, signals, city, bigCity } = EdgeFlag;
@@ -24,8 +23,8 @@ export const DEFAULT_ROUTE_COSTS = {
   /** Passing where three or more roads meet. */
   junctionS: 2,
   /** Turns below this are no turns, and from `sharpRad` on they are sharp. */
-  straightRad: 30 * RAD_PER_DEG,
-  sharpRad: 120 * RAD_PER_DEG,
+  straightRad: rad(30),
+  sharpRad: rad(120),
   rightS: 8,
   /** Left turns wait for the oncoming cars. */
   leftS: 15,

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { cityRoads, openRoads } from '../../../../bench/roads';
+import { rad } from '../../../nav/geo/angle';
 import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
 import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
@@ -10,7 +11,6 @@ import { planRoute, type RouteGraph, RouteSearch, type RouteSearchOptions } from
 import { MinHeap } from './stateTable';
 import { drawnRoads } from './testing/drawnRoads';
 
-const DEG = Math.PI / 180;
 const costs = DEFAULT_ROUTE_COSTS;
 
 describe('in a city', () => {
@@ -120,8 +120,8 @@ describe('a route', () => {
 
   it.each([
     ['turns round first when nothing else leads there', { speedMps: 10 }, true, 30],
-    ['counts a standing car the same', { headingSigmaRad: 30 * DEG }, true, 30],
-    ['does not believe a vague heading', { headingSigmaRad: 40 * DEG }, undefined, 0],
+    ['counts a standing car the same', { headingSigmaRad: rad(30) }, true, 30],
+    ['does not believe a vague heading', { headingSigmaRad: rad(40) }, undefined, 0],
   ])('%s', (_, car, startTurnaround, extraS) => {
     const town = drawnRoads('A----------B', { metres: 1000 });
     const route = town.plan({ ...east(town, 'AB'), ...car }, 'A');

@@ -1,3 +1,4 @@
+import { rad } from '../../../nav/geo/angle';
 import { DEGREE_M, type LatLon, type LocalFrame } from '../../../nav/geo/frame';
 import { cos } from '../../../nav/geo/portableMath';
 import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
@@ -439,7 +440,7 @@ class FlatDistance {
   private readonly eastPerDeg: number;
 
   constructor(private readonly origin: LatLon) {
-    this.eastPerDeg = DEGREE_M * cos((origin.lat * Math.PI) / 180);
+    this.eastPerDeg = DEGREE_M * cos(rad(origin.lat));
   }
 
   squared(lat: number, lon: number): number {

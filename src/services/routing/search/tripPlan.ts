@@ -1,3 +1,4 @@
+import { rad } from '../../../nav/geo/angle';
 import { DEGREE_M, type LatLon } from '../../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../../nav/geo/geodesy';
 import { cos } from '../../../nav/geo/portableMath';
@@ -28,9 +29,7 @@ function arrivalOn(coordinates: readonly LatLon[]): { at: LatLon; before: LatLon
 export function legStart(plan: RoutePlan): RouteStart {
   const { at, before } = arrivalOn(plan.coordinates);
   const start = { lat: at.lat, lon: at.lon, accuracyM: 5, speedMps: 0 };
-  return before
-    ? { ...start, headingRad: bearingRad(before, at), headingSigmaRad: (10 * Math.PI) / 180 }
-    : start;
+  return before ? { ...start, headingRad: bearingRad(before, at), headingSigmaRad: rad(10) } : start;
 }
 
 /** One plan of the plans from point to point. */
@@ -65,7 +64,7 @@ export function joinPlans(plans: readonly RoutePlan[], points: readonly TripPoin
 
 /** On which side of the line from `a` to `b` a point lies; null on the line or near it. */
 export function sideOf(a: LatLon, b: LatLon, p: LatLon): RoadSide | null {
-  const eastScale = cos((b.lat * Math.PI) / 180);
+  const eastScale = cos(rad(b.lat));
   const east = (b.lon - a.lon) * eastScale;
   const north = b.lat - a.lat;
   const length = Math.sqrt(east * east + north * north);

@@ -1,5 +1,5 @@
-import { exp, hypot, log, square } from '../../../../nav/geo/portableMath';
 import { wrap } from '../../../../nav/geo/angle';
+import { exp, hypot, log, square } from '../../../../nav/geo/portableMath';
 import { credit, type Hypothesis, type TrackerContext } from './hypothesis';
 import type { TurnTrackerConfig } from './trackerConfig';
 

@@ -1,5 +1,5 @@
-import { clamp, log, square } from '../../../../nav/geo/portableMath';
 import { wrap } from '../../../../nav/geo/angle';
+import { clamp, log, square } from '../../../../nav/geo/portableMath';
 import {
   copyOf,
   credit,

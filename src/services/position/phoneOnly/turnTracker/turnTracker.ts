@@ -1,5 +1,5 @@
-import { cos, exp, sin, square } from '../../../../nav/geo/portableMath';
 import { wrap } from '../../../../nav/geo/angle';
+import { cos, exp, sin, square } from '../../../../nav/geo/portableMath';
 import { type MotionStep, StepReckoner } from '../motionStep';
 import { isFar, openSecondFront, weighByFix } from './coarseFixes';
 import {
