@@ -1,12 +1,11 @@
 import { useMemo } from 'react';
 import { useT } from '../../i18n/provider';
-import { geoSearchText } from '../../nav/search/geoUri';
 import type { Place } from '../../nav/search/place';
 import { useRouteSnapshot, useRuntime } from '../../providers/runtime';
 import { ScreenNote } from '../../theme/section';
 import { byDetour, useDetours } from './detours';
 import { PlaceSection } from './PlaceSection';
-import { citiesNamed } from './placeSearch';
+import { textSearch } from './placeSearch';
 import type { SearchRegion } from './searchRegion';
 import { useFirstRows } from './useFirstRows';
 import type { PickMode } from './usePicking';
@@ -24,16 +23,10 @@ export function SearchResults({ text, region, mode, onPick }: SearchResultsProps
   const { t } = useT();
   const { position } = useRuntime();
   const route = useRouteSnapshot();
-  const { index, cities } = region;
-  const query = geoSearchText(text) ?? text;
-  const point = useMemo(() => region.pointAt(text), [region, text]);
-  const found = usePlaceFinder(index, point ? '' : query, position.getSnapshot);
-
-  const places = useMemo(() => {
-    if (point) return [point];
-    if (index) return found.places;
-    return citiesNamed(query, cities);
-  }, [point, index, found.places, cities, query]);
+  const search = useMemo(() => textSearch(text, region), [region, text]);
+  const isIndexed = search.within === 'index';
+  const found = usePlaceFinder(region.index, isIndexed ? search.query : '', position.getSnapshot);
+  const places = isIndexed ? found.places : search.places;
   const isAdding = mode === 'adding';
   useDetours(places, isAdding && route?.status === 'active');
 
@@ -48,12 +41,12 @@ export function SearchResults({ text, region, mode, onPick }: SearchResultsProps
     [places, estimates, count],
   );
   // Nothing is missing before the search for just this text is through.
-  const isMissing = places.length === 0 && (!index || found.settled);
+  const isMissing = places.length === 0 && (!isIndexed || found.settled);
   return (
     <>
       {entries.length > 0 && <PlaceSection entries={entries} mode={mode} onPick={onPick} />}
-      {isMissing && <ScreenNote>{t(index ? 'noSearchResults' : 'noDestinations')}</ScreenNote>}
-      {!index && !point && <ScreenNote>{t('searchNeedsData')}</ScreenNote>}
+      {isMissing && <ScreenNote>{t(isIndexed ? 'noSearchResults' : 'noDestinations')}</ScreenNote>}
+      {search.within === 'cities' && <ScreenNote>{t('searchNeedsData')}</ScreenNote>}
     </>
   );
 }

@@ -42,9 +42,9 @@ export function resultPlace(result: SearchResult, language: Language, t: Transla
   };
 }
 
-/** The place at typed or pasted coordinates, named after what stands there; null for a text that holds none. */
+/** The place at coordinates, typed or in a link, named after what stands there; null for a text that holds none. */
 export function pointPlace(text: string, options: Region & Words): Place | null {
-  const parsed = parseCoordinates(text);
+  const parsed = parseCoordinates(geoSearchText(text) ?? text);
   if (!parsed) return null;
   const point = orientPoint(parsed, other => inBounds(options.bounds, other));
   const named = namePoint(point, options);
@@ -57,20 +57,41 @@ export function pointPlace(text: string, options: Region & Words): Place | null 
   };
 }
 
-/** One place for coordinates, else what the index finds, in its order. Nothing found and nothing readable are alike. */
-export function findPlaces(text: string, options: FindOptions): Place[] {
-  const { index, near, cities, language, t, limit = MAX_PLACES } = options;
-  const query = (geoSearchText(text) ?? text).trim();
-  if (!query) return [];
-  const point = pointPlace(query, options);
-  if (point) return [point];
-  if (!index) return citiesNamed(query, cities).slice(0, limit);
-  return findResults(index, query, near, limit).map(result => resultPlace(result, language, t));
+/** Where a text is looked for: coordinates are a place by themselves; words need the index, or find only cities. */
+export type TextSearch =
+  | { within: 'coordinates' | 'cities'; places: Place[] }
+  | { within: 'index'; index: SearchIndex; query: string };
+
+export interface Searchable {
+  /** Null while only cities can be found. */
+  index: SearchIndex | null;
+  cities: Place[];
+  /** The place at coordinates, typed or in a link. */
+  pointAt(text: string): Place | null;
 }
 
-export function citiesNamed(text: string, cities: Place[]): Place[] {
+/** Says where to look for a text, which may also be a link to a place. */
+export function textSearch(text: string, { index, cities, pointAt }: Searchable): TextSearch {
+  const point = pointAt(text);
+  if (point) return { within: 'coordinates', places: [point] };
+  const query = geoSearchText(text) ?? text;
+  if (index) return { within: 'index', index, query };
+  return { within: 'cities', places: citiesNamed(query, cities) };
+}
+
+/** Nothing found and nothing readable are alike. */
+export function findPlaces(text: string, options: FindOptions): Place[] {
+  const { index, near, cities, language, t, limit = MAX_PLACES } = options;
+  const pointAt = (typed: string) => pointPlace(typed, options);
+  const search = textSearch(text, { index, cities, pointAt });
+  if (search.within !== 'index') return search.places.slice(0, limit);
+  const results = findResults(search.index, search.query.trim(), near, limit);
+  return results.map(result => resultPlace(result, language, t));
+}
+
+function citiesNamed(text: string, cities: Place[]): Place[] {
   const wanted = text.trim().toLocaleLowerCase();
-  return cities.filter(({ title }) => title.toLocaleLowerCase().includes(wanted));
+  return wanted ? cities.filter(({ title }) => title.toLocaleLowerCase().includes(wanted)) : [];
 }
 
 /** What the index finds, in its order; nothing in a damaged file. */

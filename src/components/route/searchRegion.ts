@@ -1,24 +1,18 @@
 import { useMemo } from 'react';
 import type { Language } from '../../i18n/languages';
 import { type Translate, useT } from '../../i18n/provider';
-import { geoSearchText } from '../../nav/search/geoUri';
 import type { Place } from '../../nav/search/place';
 import type { SearchIndex } from '../../nav/search/searchIndex';
 import { type Bounds, inBounds } from '../../providers/places';
 import { destinations } from '../../services/navigation/destinations';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import { activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
-import { pointPlace, resultPlace } from './placeSearch';
+import { pointPlace, resultPlace, type Searchable } from './placeSearch';
 
 /** All that can be found in the region in use. */
-export interface SearchRegion {
-  /** Null while only cities can be found. */
-  index: SearchIndex | null;
+export interface SearchRegion extends Searchable {
   bounds: Bounds | null;
   name: string | null;
-  cities: Place[];
-  /** The place at coordinates, typed or in a link. */
-  pointAt(text: string): Place | null;
 }
 
 /** Looks for its file when the maps change: at each letter or position that would take longer than drawing it. */
@@ -40,7 +34,7 @@ export function useSearchRegion(): SearchRegion {
       bounds,
       name: region?.name[language] ?? null,
       cities: citiesOf(index, bounds, { language, t }),
-      pointAt: text => pointPlace(geoSearchText(text) ?? text, { index, bounds, language, t }),
+      pointAt: text => pointPlace(text, { index, bounds, language, t }),
     };
   }, [index, region, language, t]);
 }
