@@ -1,5 +1,5 @@
 import type { TrustState } from '../nav/mapmatch/integrity/judge';
-import { SATELLITE_MAX_HACC_M } from '../nav/mapmatch/integrity/satellite';
+import { isSatelliteFix } from '../nav/mapmatch/integrity/satellite';
 import type { GnssRecord } from '../vehicle/sensors/records';
 
 /** In place of an accuracy that is not known: worse than any real one. */
@@ -7,7 +7,7 @@ const UNKNOWN_ACCURACY_M = 9999;
 
 /** Phones also report places from Wi-Fi and cells: without a speed, or coarse. */
 export function isSatelliteRecord({ speedMps, hAccM }: Pick<GnssRecord, 'speedMps' | 'hAccM'>): boolean {
-  return Number.isFinite(speedMps) && speedMps >= 0 && hAccM < SATELLITE_MAX_HACC_M;
+  return isSatelliteFix({ speedMps: knownSpeed(speedMps), hAccM });
 }
 
 /** A fix in the form of a shown position. */
@@ -34,11 +34,16 @@ export function mapFixToPosition(
     lat: latDeg,
     lon: lonDeg,
     headingRad: Number.isFinite(courseRad) ? courseRad : undefined,
-    speedMps: Number.isFinite(speedMps) && speedMps >= 0 ? speedMps : undefined,
+    speedMps: knownSpeed(speedMps),
     accuracyM: Number.isFinite(hAccM) ? hAccM : UNKNOWN_ACCURACY_M,
     source: 'gnss',
     trust,
     timestamp: utcUs / 1000,
     lastTrustedFixAt,
   };
+}
+
+/** Phones say NaN or a negative number where they know no speed. */
+function knownSpeed(speedMps: number): number | undefined {
+  return Number.isFinite(speedMps) && speedMps >= 0 ? speedMps : undefined;
 }
