@@ -3,7 +3,7 @@ import { nowMs } from '../clock';
 import type { Unsubscribe } from '../emitter';
 import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
 import { groundAt } from './puckGround';
-import { feedPuck, isGliding, type PuckFeed, type PuckMotion, type PuckPose, puckPose } from './puckMotion';
+import { feedPuck, isGliding, type PuckMotion, type PuckNews, type PuckPose, puckPose } from './puckMotion';
 import type { PuckStyle } from './puckShape';
 import { createPuckView } from './puckView';
 import type { Tracking } from './types';
@@ -20,7 +20,7 @@ export interface FollowStep {
 
 /** Moves the puck, and the camera with it, frame by frame while something changes. */
 export interface Follower {
-  feed(feed: PuckFeed): void;
+  feed(feed: PuckNews): void;
   /** Without a style there is no puck. The anchor is its place in the view while the camera follows. */
   setPuck(style: PuckStyle | null, anchor: { x: number; y: number }): void;
   track(tracking: Tracking | null): void;

@@ -4,12 +4,12 @@ import {
   isGliding,
   PUCK_IN_DOUBT,
   PUCK_JUMPS,
-  type PuckFeed,
   type PuckMotion,
+  type PuckNews,
   puckPose,
 } from './puckMotion';
 
-const feed = (change: Partial<PuckFeed>): PuckFeed => ({
+const feed = (change: Partial<PuckNews>): PuckNews => ({
   lat: 0,
   lon: 0,
   accuracyM: 5,
@@ -22,7 +22,7 @@ const feed = (change: Partial<PuckFeed>): PuckFeed => ({
 });
 
 /** Feeds in order, each at its time; the last motion. */
-function play(...feeds: (readonly [atMs: number, change: Partial<PuckFeed>])[]): PuckMotion {
+function play(...feeds: (readonly [atMs: number, change: Partial<PuckNews>])[]): PuckMotion {
   return feeds.reduce<PuckMotion | null>(
     (motion, [atMs, change]) => feedPuck(motion, feed(change), atMs),
     null,
@@ -62,7 +62,7 @@ describe('the puck between fed positions', () => {
   it('stays as it is for all that nobody would see of a standing car', () => {
     const standing = { lat: 46, lon: 30, courseDeg: 359.99, speedMps: 0, leadMs: 0 };
     const motion = play([0, standing]);
-    const fedAgain = (change: Partial<PuckFeed>) => feedPuck(motion, feed({ ...standing, ...change }), 1000);
+    const fedAgain = (change: Partial<PuckNews>) => feedPuck(motion, feed({ ...standing, ...change }), 1000);
     expect(fedAgain({ lat: 46 + 6e-6, lon: 30 - 6e-6, courseDeg: 0.02, accuracyM: 5.9 })).toBe(motion);
     const news = [
       ...[{ lat: 46.00001 }, { lon: 30.000014 }, { lat: 46 + 1e-7, speedMps: 0.5 }],

@@ -27,7 +27,8 @@ export interface PuckPose extends LatLon {
   hidden: boolean;
 }
 
-export interface PuckFeed extends LatLon {
+/** What the app says of the puck from time to time; between two of these it glides. */
+export interface PuckNews extends LatLon {
   /** The car is within so much of the puck. */
   accuracyM: number;
   courseDeg: number;
@@ -55,7 +56,7 @@ export interface PuckMotion {
 }
 
 /** The motion after a fed position, the same object when there is nothing new to see. The first one of all jumps. */
-export function feedPuck(before: PuckMotion | null, feed: PuckFeed, nowMs: number): PuckMotion {
+export function feedPuck(before: PuckMotion | null, feed: PuckNews, nowMs: number): PuckMotion {
   const jumps = before === null || (feed.flags & PUCK_JUMPS) !== 0;
   const next: PuckMotion = {
     place: nextPlace(jumps ? null : before.place, feed, nowMs),
@@ -97,7 +98,7 @@ export function isGliding(motion: PuckMotion, nowMs: number): boolean {
 
 function nextPlace(
   before: Glide<LatLon> | null,
-  { lat, lon, speedMps, leadMs }: PuckFeed,
+  { lat, lon, speedMps, leadMs }: PuckNews,
   nowMs: number,
 ): Glide<LatLon> {
   const to = { lat, lon };

@@ -53,7 +53,7 @@ export class SpeedAlerts {
   private snapshot: SpeedAlertsSnapshot = { speed: { over: false }, camera: null };
   private readonly speedWarning = new SpeedWarning();
   /** The camera ahead, whose own limit may be another than the road's. */
-  private red: { id: number; warning: SpeedWarning; seenMs: number } | null = null;
+  private cameraAhead: { id: number; warning: SpeedWarning; seenMs: number } | null = null;
   /** When each camera that was told was last ahead. */
   private readonly said = new Map<number, number>();
 
@@ -134,10 +134,10 @@ export class SpeedAlerts {
     const { speedKph, marginKph, nowMs } = moment;
     // The position's own time stands still while it is replayed or lost; what the driver remembers does not.
     const seenMs = this.deps.nowMs();
-    if (this.red?.id !== id || elapsedMs(this.red.seenMs, seenMs) > SAY_AGAIN_MS)
-      this.red = { id, warning: new SpeedWarning(), seenMs };
-    this.red.seenMs = seenMs;
-    const { over, chime } = this.red.warning.update(speedKph, limitKph, marginKph, nowMs);
+    if (this.cameraAhead?.id !== id || elapsedMs(this.cameraAhead.seenMs, seenMs) > SAY_AGAIN_MS)
+      this.cameraAhead = { id, warning: new SpeedWarning(), seenMs };
+    this.cameraAhead.seenMs = seenMs;
+    const { over, chime } = this.cameraAhead.warning.update(speedKph, limitKph, marginKph, nowMs);
 
     if (this.isNews(id, seenMs)) {
       act(() => {
