@@ -47,14 +47,23 @@ function summarize(p: Particles, members: Int32Array, count: number): Cluster {
   let sumN = 0;
   let facingE = 0;
   let facingN = 0;
+  // On one stretch of road all face the same way.
+  let psi = Number.NaN;
+  let sinPsi = 0;
+  let cosPsi = 0;
   for (let k = 0; k < count; k++) {
     const i = members[k];
     const w = p.w[i];
+    if (p.psi[i] !== psi) {
+      psi = p.psi[i];
+      sinPsi = sin(psi);
+      cosPsi = cos(psi);
+    }
     weight += w;
     sumE += w * p.e[i];
     sumN += w * p.n[i];
-    facingE += w * sin(p.psi[i]);
-    facingN += w * cos(p.psi[i]);
+    facingE += w * sinPsi;
+    facingN += w * cosPsi;
   }
   const e = sumE / weight;
   const n = sumN / weight;

@@ -27,6 +27,18 @@ export function putOnRoad(p: Particles, i: number, place: RoadPlace): void {
   alignToRoad(p, i, place.edge);
 }
 
+/** The last direction asked for: most of a cloud lies on a few stretches of road, one particle after the other. */
+const asked = { de: 0, dn: 1, rad: 0 };
+
+function directionOf(de: number, dn: number): number {
+  if (de !== asked.de || dn !== asked.dn) {
+    asked.de = de;
+    asked.dn = dn;
+    asked.rad = atan2(de, dn);
+  }
+  return asked.rad;
+}
+
 /** Position and heading from the particle's offset and direction on its edge. */
 export function alignToRoad(p: Particles, i: number, edge: RoadEdge): void {
   const { xy, cum } = edge;
@@ -51,7 +63,7 @@ export function alignToRoad(p: Particles, i: number, edge: RoadEdge): void {
     const share = (offset - cum[k]) / length;
     p.e[i] += share * de;
     p.n[i] += share * dn;
-    drawn = atan2(de, dn);
+    drawn = directionOf(de, dn);
   }
   const heading = p.dir[i] === 1 ? drawn : drawn + Math.PI;
   p.roadTurn[i] += wrap(heading - p.psi[i]);

@@ -151,12 +151,15 @@ export function roadHeading(
 export function roadWeights({ p, active }: FilterState, most: number): RoadWeight[] {
   if (!active) return [];
   const groups = new Map<number, { edge: number | null; dir: number; weight: number; offset: number }>();
+  let group = { edge: null as number | null, dir: 0, weight: 0, offset: 0 };
+  let groupKey = Number.NaN;
   for (let i = 0; i < p.size; i++) {
     const onRoad = p.offRoad[i] === 0;
     const key = onRoad ? p.edge[i] * 2 + (p.dir[i] === 1 ? 1 : 0) : -1;
-    let group = groups.get(key);
-    if (!group) {
-      group = { edge: onRoad ? p.edge[i] : null, dir: p.dir[i], weight: 0, offset: 0 };
+    // Neighbours in the cloud mostly stem from one particle, and are on one road.
+    if (key !== groupKey) {
+      groupKey = key;
+      group = groups.get(key) ?? { edge: onRoad ? p.edge[i] : null, dir: p.dir[i], weight: 0, offset: 0 };
       groups.set(key, group);
     }
     const w = p.w[i];
