@@ -324,6 +324,20 @@ export class DrEkf {
     }
   }
 
+  /** The speed's scale keeps its value, but may be wrong again by as much as that of any car. */
+  doubtSpeedScale(): void {
+    const { initSpeedScaleSigma } = this.config;
+    const variance = Math.max(this.variance(KS), initSpeedScaleSigma * initSpeedScaleSigma);
+    for (let i = 0; i < STATES; i++) this.P[KS * STATES + i] = this.P[i * STATES + KS] = 0;
+    this.P[KS * STATES + KS] = variance;
+    this.speedWasRead();
+  }
+
+  /** The gyro may turn too little or too much by this share. */
+  doubtYawScale(sigma: number): void {
+    this.P[KW * STATES + KW] = Math.max(this.variance(KW), sigma * sigma);
+  }
+
   inflatePosition(sigmaM: number): void {
     this.P[E * STATES + E] += sigmaM * sigmaM;
     this.P[N * STATES + N] += sigmaM * sigmaM;

@@ -68,7 +68,11 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   if (integrity.distrusts !== distrusts) map.fixFit = new RoadFit();
   // After a long way alone the dead reckoning may be off by more than it knows. The first true fixes then tell where the car
   // is, and their courses which way it faces; the one must not be reckoned from the other.
-  if (distrusts && !integrity.distrusts) s.filter?.ekf.separatePosition();
+  if (distrusts && !integrity.distrusts && s.filter) {
+    s.filter.ekf.separatePosition();
+    // False fixes may have taught it how fast the car is.
+    s.filter.ekf.doubtSpeedScale();
+  }
   const witness = betterWitness(s, verdict, slip);
   if (witness) goBackTo(s, witness);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };

@@ -40,6 +40,8 @@ export interface Testimony {
 export const DEFAULT_WITNESS = {
   /** What the covariance leaves out, as a share of the way driven: uneven tyres, rounded speeds, a drifting gyro. */
   driftShare: 0.01,
+  /** Gyros read low or high by a fiftieth at times, which shows only after a ramp or a few bends the same way. */
+  yawScaleSigma: 0.02,
   /**
    * A phone that turned in its mount misleads the witness and not the fixes: they lie within so many of their sigmas of
    * where the car's speed leads along their own courses.
@@ -54,6 +56,8 @@ export class Witness {
   readonly sinceUs: number;
   /** How long the car had driven by then. */
   readonly calledUs: number;
+  /** By how much less than it claims its squared errors are, as far as earlier ones tell; 1 when they don't. */
+  deflation: number;
   /** It has been compared with a fix at the age for that. */
   proven = false;
   /** Refuted fixes in a row, and the time of the first. */
@@ -76,10 +80,12 @@ export class Witness {
     readonly ekf: DrEkf,
     private readonly first: FirstFix,
     private readonly config: typeof DEFAULT_WITNESS,
-    { calledUs, feltRad }: { calledUs: number; feltRad: number },
+    { calledUs, deflation, feltRad }: { calledUs: number; deflation: number; feltRad: number },
   ) {
     this.calledUs = calledUs;
+    this.deflation = deflation;
     this.feltRad = feltRad;
+    ekf.doubtYawScale(config.yawScaleSigma);
     this.sinceUs = first.tUs;
     this.e = first.e;
     this.n = first.n;

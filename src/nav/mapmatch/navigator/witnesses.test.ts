@@ -3,22 +3,30 @@ import { DrEkf } from '../ekf';
 import { DEFAULT_WITNESS_CONFIG, type Slip, Witnesses } from './witnesses';
 
 const SPEED_MPS = 20;
+const RAMP_S = 30;
 
-/** A car drives north; a second witness, called after a minute, believes that it turned by `turnedRad`. */
-function drive({ turnedRad = 0, draggedMps = 0 }): Slip | null {
+/**
+ * A car drives north, and from then on perhaps round a ramp, of which the gyro feels only a share. A second witness, called
+ * after a minute, believes that the car turned by `turnedRad`.
+ */
+function drive({ turnedRad = 0, draggedMps = 0, fromS = 70, rampRad = 0, felt = 1 }): Slip | null {
   const witnesses = new Witnesses(DEFAULT_WITNESS_CONFIG);
   let slip: Slip | null = null;
-  for (let s = 0; s <= 100 && !slip; s++) {
+  let [heading, e, north] = [0, 0, 0];
+  for (let s = 0; s <= fromS + 110 && !slip; s++) {
     const tUs = s * 1e6;
-    const north = s * SPEED_MPS;
-    const east = draggedMps * Math.max(0, s - 70);
-    witnesses.predict(
-      { tUs, dtS: 1, speedMps: SPEED_MPS, speedKnown: true, yawRate: 0, standing: false, paused: false },
-      0.003,
-    );
-    const fix = { tUs, distanceM: north, e: east, n: north, sigmaM: 4 };
-    slip = witnesses.hear({ ...fix, lagS: 0, courseRad: 0 }, false);
-    const psi = s >= 60 ? turnedRad : 0;
+    const turnRad = s > fromS && s <= fromS + RAMP_S ? rampRad / RAMP_S : 0;
+    if (s > 0) {
+      e += SPEED_MPS * Math.sin(heading);
+      north += SPEED_MPS * Math.cos(heading);
+    }
+    heading += turnRad;
+    const east = e + draggedMps * Math.max(0, s - fromS);
+    const motion = { speedMps: SPEED_MPS, speedKnown: true, standing: false, paused: false };
+    witnesses.predict({ tUs, dtS: 1, yawRate: -felt * turnRad, ...motion }, 0.003);
+    const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4 };
+    slip = witnesses.hear({ ...fix, lagS: 0, courseRad: rampRad ? null : 0 }, false);
+    const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };
     witnesses.call(new DrEkf({ east, north, psi, speed: SPEED_MPS, ...sigmas, params }), fix, 0);
@@ -29,6 +37,15 @@ function drive({ turnedRad = 0, draggedMps = 0 }): Slip | null {
 describe('Witnesses', () => {
   it('see fixes leave the car', () => {
     expect(drive({ draggedMps: 3 })).not.toBeNull();
+  });
+
+  it('see them leave more slowly the longer they have kept to true ones', () => {
+    expect(drive({ draggedMps: 1, fromS: 70 })).toBeNull();
+    expect(drive({ draggedMps: 1, fromS: 250 })).not.toBeNull();
+  });
+
+  it('do not blame them for a gyro that felt three hundredths less of two ramps', () => {
+    expect(drive({ fromS: 250, rampRad: 3 * Math.PI, felt: 0.97 })).toBeNull();
   });
 
   it('do not believe one whose heading was wrong from the start while an elder agrees with the fixes', () => {

@@ -23,12 +23,16 @@ export const DEFAULT_WITNESS_CONFIG = {
   provenUs: 15_000_000,
   /** The middle one of the latest so many tells by how much their covariance has to grow. */
   provenKept: 7,
+  /** No reflection reaches so far, so against such fixes the witnesses have more to say. */
+  beyondReflectionsM: 80,
   /**
-   * The first tests may have been taken on fixes that were led away already. Until there are more than so many, fixes this
-   * far off count as if the witnesses were as good as they claim: no reflection reaches so far.
+   * The first tests may have been taken on fixes that were led away already. Until there are more than so many, the witnesses
+   * are then as good as they claim, …
    */
   fewProven: 2,
-  fewProvenFloorM: 80,
+  /** … and from so many on as good as they have been: most gyros are truer than the filter dares to believe. */
+  provenEnough: 5,
+  leastInflation: 0.25,
   /** Squared offset, in units of its variance, that refutes a fix: four sigmas. */
   gate: 16,
   /** Reflections reach so far, and a smaller lie does no harm. */
@@ -55,6 +59,9 @@ export interface Slip {
 
 /** Of a squared error in two dimensions, when the variance is right. */
 const MEDIAN_NIS = 2 * Math.LN2;
+
+/** Of the worst of five or a few more. */
+const WORST_NIS = 4.5;
 
 /** Of a step: readings come a little early or late. */
 const SPEED_EVERY_STEP = 0.75;
@@ -125,6 +132,7 @@ export class Witnesses {
     this.list.push(
       new Witness(ekf.clone(), fix, this.config, {
         calledUs: this.drivenUs,
+        deflation: this.deflation,
         feltRad: this.list.at(-1)?.feltRad ?? 0,
       }),
     );
@@ -209,7 +217,8 @@ export class Witnesses {
     for (const witness of this.list) {
       const { awayM, sigmaM, nis, phoneTurned } = witness.testify(fix);
       this.prove(witness, fix.tUs, nis);
-      const far = (nis > gate && awayM >= floorM) || this.refutesEarly(awayM, nis);
+      const farGate = config.gate * this.farInflation(witness);
+      const far = (nis > gate && awayM >= floorM) || (nis > farGate && awayM >= config.beyondReflectionsM);
       // Fixes that left the car left all witnesses. One alone was called from a filter that reflections had turned.
       const refutes = far && !elderAgrees && (offRoads || !phoneTurned);
       if (nis <= gate && awayM < floorM) elderAgrees = true;
@@ -220,16 +229,12 @@ export class Witnesses {
     return slip;
   }
 
-  private refutesEarly(awayM: number, nis: number): boolean {
-    const { fewProven, fewProvenFloorM, gate } = this.config;
-    const { length } = this.record;
-    return length > 0 && length <= fewProven && nis > gate && awayM >= fewProvenFloorM;
-  }
-
   private prove(witness: Witness, tUs: number, nis: number): void {
     if (witness.proven || tUs - witness.sinceUs < this.config.provenUs) return;
     witness.proven = true;
     this.record = [...this.record, nis].slice(-this.config.provenKept);
+    // False fixes only make witnesses look worse, so each keeps the best that was ever said of it.
+    for (const each of this.list) each.deflation = Math.min(each.deflation, this.deflation);
   }
 
   /**
@@ -241,6 +246,19 @@ export class Witnesses {
     if (record.length === 0) return Number.POSITIVE_INFINITY;
     const middle = record.toSorted((a, b) => a - b)[(record.length - 1) >> 1];
     return Math.max(1, middle / MEDIAN_NIS);
+  }
+
+  /** The same for fixes beyond all reflections. */
+  private farInflation({ deflation }: Witness): number {
+    const early = this.record.length > 0 && this.record.length <= this.config.fewProven;
+    return early || deflation < 1 ? deflation : this.inflation;
+  }
+
+  /** How much truer than claimed even the worst of all witnesses before was. */
+  private get deflation(): number {
+    const { provenEnough, leastInflation } = this.config;
+    if (this.record.length < provenEnough) return 1;
+    return Math.min(1, Math.max(leastInflation, Math.max(...this.record) / WORST_NIS));
   }
 
   private moveOn(): void {
