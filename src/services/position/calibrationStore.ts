@@ -16,6 +16,8 @@ export interface StoredPose extends NavPose {
   vin: string;
   /** UTC ms. */
   savedAt: number;
+  /** The engine ran, as at a light: the car may have driven on since. */
+  engineRan?: true;
 }
 
 /** The car's place as the driver gave it. Times are UTC ms. */

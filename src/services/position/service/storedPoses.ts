@@ -2,13 +2,20 @@ import { rad } from '../../../nav/geo/angle';
 import { destinationAtBearing, haversineM } from '../../../nav/geo/geodesy';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/records';
+import type { StoredPose } from '../calibrationStore';
 import { carAnswers, carOf, isPhoneInCar, type PositionState } from './state';
 
 /** While a car stands, people push it, park it anew or lean on the phone. */
 const PARKED_WIDENING = { posSigmaM: 5, headingSigmaRad: rad(2) };
 
 export const DRIVE_POSE_MAX_AGE_S = 120;
-const CARRY = { sigmaPerM: 0.3, headingSigmaPerS: rad(1), maxHeadingSigmaRad: rad(45) };
+/** Within twenty seconds a car in town has often turned at a junction. */
+const CARRY = { sigmaPerM: 0.3, headingSigmaPerS: rad(2.25), maxHeadingSigmaRad: rad(45) };
+
+/** A car may have pulled away since, … */
+const PULLS_AWAY_MS2 = 0.4;
+/** … and on the whole it then comes so far. */
+const DRIVES_ON_MPS = 4;
 
 /** A car that has been silent for longer says nothing about where the navigator stands. */
 const SAVE_PARKED_WITHIN_US = 150_000_000;
@@ -19,16 +26,13 @@ export function carryDrivePose(
   ageS: number,
 ): (Omit<NavPose, 'speedMps'> & { carriedM: number }) | null {
   if (!(ageS >= 0 && ageS <= DRIVE_POSE_MAX_AGE_S)) return null;
-  const { headingRad, posSigmaM, headingSigmaRad, speedMps = 0 } = pose;
+  const { headingRad, posSigmaM, speedMps = 0 } = pose;
   const carriedM = speedMps * ageS;
   return {
     ...destinationAtBearing(pose, headingRad, carriedM),
     headingRad,
-    posSigmaM: Math.hypot(posSigmaM, CARRY.sigmaPerM * carriedM),
-    headingSigmaRad: Math.min(
-      CARRY.maxHeadingSigmaRad,
-      Math.hypot(headingSigmaRad, CARRY.headingSigmaPerS * ageS),
-    ),
+    posSigmaM: Math.hypot(posSigmaM, CARRY.sigmaPerM * carriedM, drivenOnM(ageS)),
+    headingSigmaRad: headingSigmaAfter(pose, ageS),
     carriedM,
   };
 }
@@ -42,6 +46,24 @@ export function widened<Pose extends NavPose>(pose: Pose): Pose {
   };
 }
 
+/** Where a car that waited with its engine running may be by now, if it was only a light. */
+function perhapsDriven(pose: StoredPose, ageS: number): StoredPose {
+  if (!pose.engineRan || !(ageS >= 0 && ageS <= DRIVE_POSE_MAX_AGE_S)) return pose;
+  return {
+    ...pose,
+    posSigmaM: Math.hypot(pose.posSigmaM, drivenOnM(ageS)),
+    headingSigmaRad: headingSigmaAfter(pose, ageS),
+  };
+}
+
+function drivenOnM(ageS: number): number {
+  return Math.min(DRIVES_ON_MPS * ageS, (PULLS_AWAY_MS2 / 2) * ageS * ageS);
+}
+
+function headingSigmaAfter({ headingSigmaRad }: NavPose, ageS: number): number {
+  return Math.min(CARRY.maxHeadingSigmaRad, Math.hypot(headingSigmaRad, CARRY.headingSigmaPerS * ageS));
+}
+
 /** Starts the new navigator where the car was last. `late`: which car it is became known after the start. */
 export function startFromStoredPose(s: PositionState, car: string, late: boolean): void {
   const { deps, run, stored } = s;
@@ -53,7 +75,7 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   const ageS = (deps.nowMs() - pose.savedAt) / 1000;
   const lateNote = late ? ', VIN known late' : '';
   if (!isDrivePose) {
-    startFrom(s, widened(pose), () => {
+    startFrom(s, widened(perhapsDriven(pose, ageS)), () => {
       run.pose.startedParked = true;
       deps.note(`nav mode dr (parked pose, ${Math.round(ageS / 60)} min old${lateNote})`);
     });
@@ -140,7 +162,8 @@ export function saveParkedPose(s: PositionState): void {
   if (!pose || run.car === null || arrived.droveOnUs > arrived.speedUs) return;
   const { keptForCar, notedUnsaved } = run.pose;
   if (!keptForCar && deps.nowUs() - arrived.speedUs < SAVE_PARKED_WITHIN_US) {
-    storePose(s, run.car, pose, deps.nowMs());
+    const isWaiting = arrived.engine === 'engine-running';
+    storePose(s, run.car, isWaiting ? { ...pose, engineRan: true } : pose, deps.nowMs());
     if (!stored.isParked) {
       const heading = ((pose.headingSigmaRad * 180) / Math.PI).toFixed(1);
       deps.note(`nav parked pose saved (heading ±${heading}°${pose.offRoad ? ', off the roads' : ''})`);
@@ -178,7 +201,7 @@ export function storePlacing(s: PositionState, car: string, pose: NavPose, place
 export function storePose(
   { deps, stored }: PositionState,
   car: string,
-  pose: NavPose,
+  pose: NavPose & { engineRan?: true },
   savedAt: number,
 ): void {
   deps.calibration.saveParkedPose(car, pose, savedAt);
