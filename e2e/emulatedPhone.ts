@@ -30,6 +30,8 @@ declare global {
     /** The car drives by the clock, whatever the app makes of it. */
     follow(drive: TimedDrive): void;
     drivenM: number;
+    /** By how much its clock is ahead of the satellites'. */
+    clockAheadMs: number;
     /** Hours that the driver is away pass at once. */
     wait(ms: number): void;
   };
@@ -38,6 +40,7 @@ declare global {
 /** For `page.addInitScript`: gives the page a phone's satellites and motion sensors, as the browser would. */
 export function installPhone(): void {
   const METRES_PER_DEGREE = 111_195;
+  const FEELS_EVERY_MS = 20;
   const watchers = new Map<number, PositionCallback>();
   let lastWatch = 0;
   let line: readonly LatLon[] = [];
@@ -68,6 +71,7 @@ export function installPhone(): void {
   globalThis.phone = {
     view: null,
     drivenM: 0,
+    clockAheadMs: 0,
     wait(ms) {
       passedMs += ms;
     },
@@ -97,7 +101,8 @@ export function installPhone(): void {
       speed: fromWifi ? null : speedMps,
       heading: fromWifi || speedMps < 0.5 ? null : ((((headingRad * 180) / Math.PI) % 360) + 360) % 360,
     };
-    for (const tell of only) tell({ coords, timestamp: Date.now() } as GeolocationPosition);
+    const timestamp = Date.now() - phone.clockAheadMs;
+    for (const tell of only) tell({ coords, timestamp } as GeolocationPosition);
   };
   navigator.geolocation.watchPosition = tell => {
     watchers.set(++lastWatch, tell);
@@ -107,9 +112,9 @@ export function installPhone(): void {
   navigator.geolocation.clearWatch = watch => void watchers.delete(watch);
   setInterval(tellFix, 1000);
 
-  /** Answers by how much the car has turned since it was last asked: a busy page asks late. */
-  const driveByClock = ({ startMs, stepMs, moments }: TimedDrive): number => {
-    const steps = Math.min(Math.max((Date.now() - startMs) / stepMs, 0), moments.length - 1.001);
+  /** Answers by how much the car has turned since it was last asked. */
+  const driveByClock = ({ startMs, stepMs, moments }: TimedDrive, nowMs = Date.now()): number => {
+    const steps = Math.min(Math.max((nowMs - startMs) / stepMs, 0), moments.length - 1.001);
     const [from, to] = moments.slice(Math.floor(steps));
     const between = (a: number, b: number) => a + (steps % 1) * (b - a);
     const at = { lat: between(from.lat, to.lat), lon: between(from.lon, to.lon) };
@@ -130,14 +135,11 @@ export function installPhone(): void {
     return speedMps > 0 ? turn / seconds : 0;
   };
 
-  let beforeMs = performance.now();
-  setInterval(() => {
-    const nowMs = performance.now();
-    const seconds = (nowMs - beforeMs) / 1000;
-    beforeMs = nowMs;
+  const feel = (atMs: number): void => {
+    const seconds = FEELS_EVERY_MS / 1000;
     const { view } = phone;
     let turnRadPerS = 0;
-    if (timed) turnRadPerS = driveByClock(timed) / seconds;
+    if (timed) turnRadPerS = driveByClock(timed, Date.now() - performance.now() + atMs) / seconds;
     else {
       speedMps = pace ?? globalThis.__getRuntime?.().link.getSnapshot().lastSpeed?.speedMps ?? 0;
       if (view && line.length > 1) turnRadPerS = driveLine(view, seconds);
@@ -149,8 +151,16 @@ export function installPhone(): void {
       rotationRate: { alpha: 0, beta: 0, gamma: (-turnRadPerS * 180) / Math.PI },
       acceleration: { x: 0, y: 0, z: shakenMps2 },
       accelerationIncludingGravity: lying,
-      interval: 20,
+      interval: FEELS_EVERY_MS,
     };
-    dispatchEvent(new DeviceMotionEvent('devicemotion', reading));
-  }, 20);
+    const event = new DeviceMotionEvent('devicemotion', reading);
+    dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: atMs }));
+  };
+  // What was felt while the page was busy arrives late, but all of it.
+  let feltMs = performance.now();
+  setInterval(() => {
+    for (const nowMs = performance.now(); feltMs + FEELS_EVERY_MS <= nowMs; feltMs += FEELS_EVERY_MS) {
+      feel(feltMs + FEELS_EVERY_MS);
+    }
+  }, FEELS_EVERY_MS);
 }

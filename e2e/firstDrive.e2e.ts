@@ -7,24 +7,31 @@ import { haversineM } from '../src/nav/geo/geodesy';
 import { readLog } from '../src/triplog/testing/readLog';
 import { buttonIn, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
 import { installPhone } from './emulatedPhone';
+import { ReadmePicture } from './readmePicture';
 import { timedDrive, vehicleAddress } from './timedDrive';
 
-const START: LatLon = { lat: 46.43653, lon: 30.75069 };
-const STOP = 'Soniachna Street, 7/9';
-const DESTINATION = 'Cherniakhovskoho Street, 12';
-/** The driver turns left one street too early, and takes the next streets from there to the destination. */
+/** In the middle of the map, beside the park. */
+const START: LatLon = { lat: 46.44555, lon: 30.74966 };
+const STOP = 'Marshala Govorova Street, 16';
+const DESTINATION = 'Cherniakhovskoho Street, 3';
+/** The driver turns right one street too early, and takes the next streets from there to the destination. */
 const WRONG_TURN: LatLon[] = [
-  { lat: 46.43871, lon: 30.75371 },
-  { lat: 46.43822, lon: 30.75 },
-  { lat: 46.43865, lon: 30.74985 },
-  { lat: 46.4388, lon: 30.75048 },
+  { lat: 46.43915, lon: 30.7499 },
+  { lat: 46.43916, lon: 30.74827 },
+  { lat: 46.43838, lon: 30.74857 },
+  { lat: 46.43849, lon: 30.74912 },
+  { lat: 46.43803, lon: 30.74935 },
 ];
 
 /** `npm run drive` lets people watch: in a window, or by pictures where there is no display. */
 const watched = process.env.VUROV_DRIVE as 'window' | 'pictures' | undefined;
 const PICTURES = 'build/pictures/drive';
 const PICTURE_EVERY_MS = 3000;
+/** To be copied to `docs/` when the looks have changed. */
+const README_PICTURE = 'build/pictures/drive.jpg';
+const readme = watched === 'pictures' ? new ReadmePicture() : null;
 const LOOK_MS = { tap: 1200, place: 5000 };
+const LONGEST_MS = watched ? 600_000 : 300_000;
 
 let app: RunningApp;
 let page: Page;
@@ -42,6 +49,8 @@ beforeAll(async () => {
       await page.addInitScript(installPhone);
       await page.addInitScript(at => {
         phone.view = { at, accuracyM: 6, fromWifi: false, spoofedM: 0 };
+        // Many a phone's clock is off, and nobody knows it.
+        phone.clockAheadMs = 12_000;
         setInterval(() => {
           const dot = globalThis.__getRuntime?.().position.getSnapshot();
           if (dot) console.debug(`dot ${JSON.stringify([phone.view!.at, dot])}`);
@@ -51,7 +60,10 @@ beforeAll(async () => {
   });
   page = app.page;
 });
-afterAll(() => app.close());
+afterAll(async () => {
+  await readme?.save(app.context, README_PICTURE);
+  await app.close();
+});
 
 function listen(text: string): void {
   const [, what, value] = /^(zel-demo-route|dot) (.*)$/.exec(text) ?? [];
@@ -101,63 +113,71 @@ function routeBetween(...places: [LatLon, LatLon]): LatLon[] {
   return route.slice(first, last + 1);
 }
 
-it('leads from a fresh start to the destination', async () => {
-  const endPictures = watched === 'pictures' ? takePictures() : null;
-  await passSetUp(page);
-  await press('Not now');
-  await press('Route');
-  await find('Чернахівського 12', DESTINATION);
-  await press('Start guidance');
-  await press('Route');
-  await press('Add a stop');
-  await find('Соняшна 7', STOP);
-  await read('My location');
+it(
+  'leads from a fresh start to the destination',
+  async () => {
+    const endPictures = watched === 'pictures' ? takePictures() : null;
+    await passSetUp(page);
+    await press('Not now');
+    await press('Route');
+    await find('Чернахівського 3', DESTINATION);
+    await press('Start guidance');
+    await press('Route');
+    await press('Add a stop');
+    await find('Говорова 16', STOP);
+    await read('My location');
 
-  // Where emulated adapters are offered, the app tells its route.
-  const askedMs = Date.now();
-  await page.goto(`${app.url}/vehicle?emulators=1`);
-  await expect.poll(() => route.length).toBeGreaterThan(0);
-  const loadMs = Date.now() - askedMs;
-  const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
-  await driveAlong(routeBetween(START, stop), loadMs);
-  await press(/^Emulator · OBDLink \(STN\)/);
-  await press('Skip');
-  await read('Engine running');
-  await press('Back');
-  await read("You've reached your stop");
-  await look('place');
+    // Where emulated adapters are offered, the app tells its route.
+    const askedMs = Date.now();
+    await page.goto(`${app.url}/vehicle?emulators=1`);
+    await expect.poll(() => route.length).toBeGreaterThan(0);
+    const loadMs = Date.now() - askedMs;
+    const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
+    await driveAlong(routeBetween(START, stop), loadMs);
+    await press(/^Emulator · OBDLink \(STN\)/);
+    await press('Skip');
+    await read('Engine running');
+    await press('Back');
+    if (readme) {
+      await read(/^([6-9]|1\d)0 m$/);
+      await readme.take(page);
+    }
+    await read("You've reached your stop");
+    await look('place');
 
-  await app.context.setOffline(true);
-  await page.emulateMedia({ colorScheme: 'dark' });
-  await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], loadMs);
-  await press('Connect');
-  await press('Back');
-  await page.locator('.maplibregl-canvas').waitFor();
-  // Round the next corner, and then some way on.
-  await read(/^2\d0 m$/);
-  await read(/^(2[012]|1\d)0 m$/);
-  await page.evaluate(() => {
-    phone.view!.jammed = true;
-  });
-  await read('No GPS signal');
-  const beforeJam = missesM.length;
-  await read('Turn right');
-  await read("You've arrived");
-  await look('place');
-  await endPictures?.();
-  // A car that still drives begins the next recording at once.
-  await page
-    .getByRole('img', { name: /^(Speed )?0 / })
-    .filter(SEEN)
-    .waitFor();
+    await app.context.setOffline(true);
+    await page.emulateMedia({ colorScheme: 'dark' });
+    await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], loadMs);
+    await press('Connect');
+    await press('Back');
+    await page.locator('.maplibregl-canvas').waitFor();
+    await read(/^[23]\d0 m$/);
+    await page.evaluate(() => {
+      phone.view!.jammed = true;
+    });
+    await read('No GPS signal');
+    await readme?.take(page);
+    const beforeJam = missesM.length;
+    const isLedAnew = () => __getRuntime!().routes.getSnapshot()?.planReason === 'off-route';
+    await page.waitForFunction(isLedAnew, undefined, { timeout: 90_000 });
+    await read("You've arrived");
+    await look('place');
+    await endPictures?.();
+    // A car that still drives begins the next recording at once.
+    await page
+      .getByRole('img', { name: /^(Speed )?0 / })
+      .filter(SEEN)
+      .waitFor();
 
-  expect(median(missesM)).toBeLessThan(15);
-  expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
-  // Only the new plan has right turns. The missed one may be called while the dot is still unsure of the street.
-  const turns = /^now-stop-right now-left (now-left )?now-right now-right arrived$/;
-  expect((await heard()).join(' ')).toMatch(turns);
-  expect(app.errors).toEqual([]);
-}, 300_000);
+    expect(median(missesM)).toBeLessThan(15);
+    expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
+    // The new plan has its left turn first. The missed one may be called while the dot is still unsure of the street.
+    const turns = /^now-stop-right (now-right )?now-left now-right arrived$/;
+    expect((await heard()).join(' ')).toMatch(turns);
+    expect(app.errors).toEqual([]);
+  },
+  LONGEST_MS,
+);
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1];
 

@@ -35,7 +35,7 @@ it('leads a newcomer to a drive without a car, as the README says', async () => 
   await passSetUp(page);
   await page.waitForSelector('.maplibregl-map');
   await press('Route');
-  await find('Topolevy Lane');
+  await find('Zooparkova Street');
   await press("I'm here");
   await press('Here');
   await page.getByText('Which way does it face?').waitFor();
@@ -47,12 +47,13 @@ it('leads a newcomer to a drive without a car, as the README says', async () => 
   await press('Skip');
   await buttonIn(page, 'Back').click();
   await press('Route');
-  await find('Marshala Govorova Street');
+  await find('Sehedska Street');
   await press('Start guidance');
   expect(told.next().done).toBe(true);
 
-  // The first two turns are right ones. Only a dot that has followed them sees the third.
-  const banner = page.getByText('Turn left', { exact: true }).filter(SEEN).first();
-  await banner.waitFor({ timeout: 90_000 });
+  // Only a dot that has followed the first turn sees the next one, and then the camera.
+  for (const news of ['Turn left', 'Keep left', 'Slow down']) {
+    await page.getByText(news, { exact: true }).filter(SEEN).first().waitFor({ timeout: 90_000 });
+  }
   expect(app.errors).toEqual([]);
-}, 150_000);
+}, 200_000);

@@ -13,5 +13,8 @@ await command(async () => {
     show: true,
     env: { VUROV_BROWSER: browser, VUROV_DRIVE: hasDisplay ? 'window' : 'pictures' },
   });
-  if (!hasDisplay) console.log('\nThere is no display here: the drive is in build/pictures/drive');
+  if (!hasDisplay) {
+    console.log('\nThere is no display here: the drive is in build/pictures/drive');
+    console.log("The README's picture is taken anew: cp build/pictures/drive.jpg docs/");
+  }
 });
