@@ -2,11 +2,11 @@
 import { join } from 'node:path';
 import { bearingRad, haversineM } from '../src/nav/geo/geodesy';
 import type { AccuracyTask, Reading, Way } from './accuracyDrive';
+import { CITIES } from './cityRoads';
 import { inParallel } from './parallel';
 import { integratePlainly } from './plainIntegration';
 import { inOrder, recordedMinute } from './recordedMinute';
 import { replay } from './replay';
-import { CITIES } from './roads';
 import { table } from './table';
 
 const DRIVES_PER_CITY = 8;

@@ -2,8 +2,8 @@
 import { join } from 'node:path';
 import { BAD_DAYS, type BadDayName } from './accuracyBadDays';
 import type { BadDriveResult, BadDriveTask } from './accuracyBadDrive';
+import { CITIES } from './cityRoads';
 import { inParallel } from './parallel';
-import { CITIES } from './roads';
 import { table } from './table';
 
 const DRIVES_PER_CITY = 6;

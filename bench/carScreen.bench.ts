@@ -1,6 +1,6 @@
 /** What a car's screen costs: a phone should spend under 1 % of one core on keeping it in step. */
 
-import { CarRig } from '../src/car/testing/carRig';
+import { CarRig } from '../src/car/testing/carScreenRig';
 import { viaNames } from '../src/car/viaNames';
 import type { LatLon } from '../src/nav/geo/frame';
 import { destinationAtBearing } from '../src/nav/geo/geodesy';

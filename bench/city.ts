@@ -4,7 +4,7 @@ import type { SearchContent, SearchEntry } from '../maps/search/writeSearch';
 import { DEGREE_M } from '../src/nav/geo/frame';
 import type { Rng } from '../src/nav/mapmatch/particles/rng';
 import { translit } from '../src/nav/search/fold';
-import { EntityKind } from '../src/nav/search/format';
+import { EntityKind } from '../src/nav/search/searchFormat';
 import type { CityStreet } from './writtenQueries';
 
 const CENTRE = { lat: 46.4825, lon: 30.7233 };

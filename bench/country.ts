@@ -2,7 +2,7 @@ import type { House, SearchContent, SearchEntry, SettlementEntry } from '../maps
 import { DEGREE_M } from '../src/nav/geo/frame';
 import type { Rng } from '../src/nav/mapmatch/particles/rng';
 import { translit } from '../src/nav/search/fold';
-import { EntityKind } from '../src/nav/search/format';
+import { EntityKind } from '../src/nav/search/searchFormat';
 
 const SETTLEMENTS = 30_000;
 const STREETS = 300_000;

@@ -1,6 +1,6 @@
 import { type RoadEdge, type RoadNetwork, writeGraph } from '../maps/graph/writeGraph';
 import { LocalFrame } from '../src/nav/geo/frame';
-import { COORD_SCALE, EdgeFlag, NodeFlag, Oneway, RoadClass } from '../src/nav/mapmatch/graph/format';
+import { COORD_SCALE, EdgeFlag, NodeFlag, Oneway, RoadClass } from '../src/nav/mapmatch/graph/graphFormat';
 import { Rng } from '../src/nav/mapmatch/particles/rng';
 
 const WIDTH_KM = 800;

@@ -1,6 +1,6 @@
 /** What the map's data costs the thread that draws the screen; on a phone it takes several times as long. */
 import { mapStyle } from '../maps/style/style';
-import { farStart } from '../src/components/map/layers/routeLine';
+import { farStart } from '../src/components/map/layers/routeLineStart';
 import { collect, lineFeature, pointFeatures } from '../src/config/mapFeatures';
 import { finishStyle } from '../src/config/mapFinish';
 import type { MapStyle } from '../src/config/mapStyle';

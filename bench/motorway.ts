@@ -1,6 +1,6 @@
 import { type RoadNetwork, writeGraph } from '../maps/graph/writeGraph';
 import { LocalFrame } from '../src/nav/geo/frame';
-import { COORD_SCALE, Oneway, RoadClass } from '../src/nav/mapmatch/graph/format';
+import { COORD_SCALE, Oneway, RoadClass } from '../src/nav/mapmatch/graph/graphFormat';
 import { Rng } from '../src/nav/mapmatch/particles/rng';
 
 const LENGTH_M = 80_000;

@@ -11,8 +11,8 @@ import { PuckFeeder } from '../src/services/position/puck/puckFeeder';
 import { createCarRig } from '../src/services/position/testing/carRig';
 import { badDay, followTrip, type PhoneSensors, quantile } from '../src/services/position/testing/wholeDrive';
 import { decodeImuBatch, toGnssRecord } from '../src/vehicle/sensors/decode';
-import type { GnssRecord, ImuBatch } from '../src/vehicle/sensors/records';
-import { cityRoads, oneMap, openRoads } from './roads';
+import type { GnssRecord, ImuBatch } from '../src/vehicle/sensors/sensorRecords';
+import { cityRoads, oneMap, openRoads } from './cityRoads';
 import { table } from './table';
 import { timed } from './timed';
 

@@ -1,7 +1,7 @@
 /** What the dot claims while the car says nothing, and whether that is true. */
 import { join } from 'node:path';
+import { CITIES } from './cityRoads';
 import { inParallel } from './parallel';
-import { CITIES } from './roads';
 import { SILENT_DAYS, type SilentDayName } from './silentDays';
 import type { Claim, SilentDriveResult, SilentDriveTask } from './silentDrive';
 import { table } from './table';

@@ -2,7 +2,7 @@
 import type { NavEstimateRow } from '../src/triplog/rows';
 import { TripLogWriter } from '../src/triplog/ulog/writer';
 import { crc32 } from '../src/triplog/zip';
-import type { MotionRow } from '../src/vehicle/sensors/records';
+import type { MotionRow } from '../src/vehicle/sensors/sensorRecords';
 import { onPage } from './onPage';
 import { table } from './table';
 

@@ -1,9 +1,10 @@
 /** The vehicle link beside what real adapters send: one core must keep up a hundred times over. */
+
+import { STN_PROFILE } from '../src/devtools/emulator/emulatorProfiles';
 import { driveWith } from '../src/devtools/emulator/linkRig';
 import { MAZDA_BROADCAST } from '../src/devtools/emulator/mazdaFrames';
-import { STN_PROFILE } from '../src/devtools/emulator/profiles';
 import { TelemetryReporter } from '../src/services/reports/telemetryReporter';
-import type { LinkSnapshot } from '../src/vehicle/link/snapshot';
+import type { LinkSnapshot } from '../src/vehicle/link/linkSnapshot';
 import { CanMonitorCollector } from '../src/vehicle/monitor/collector';
 import { table } from './table';
 

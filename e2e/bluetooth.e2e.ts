@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { Elm327Emulator } from '../src/devtools/emulator/adapter';
+import { STN_PROFILE } from '../src/devtools/emulator/emulatorProfiles';
 import { MAZDA_BROADCAST } from '../src/devtools/emulator/mazdaFrames';
-import { STN_PROFILE } from '../src/devtools/emulator/profiles';
-import { createClock } from '../src/vehicle/clock';
+import { createClock } from '../src/vehicle/linkClock';
 import { plugIn } from './bluetoothPeripheral';
 import { testPage } from './testPage';
 

@@ -3,8 +3,8 @@ import { memoryStore } from '../src/platform/kvStore';
 import { vehicleLink } from '../src/platform/modules/vehicleLink';
 import { NativeDiscovery } from '../src/vehicle/adapters/discovery';
 import { NativeTransport } from '../src/vehicle/adapters/nativeTransport';
-import { createClock } from '../src/vehicle/clock';
 import { VehicleLinkCore } from '../src/vehicle/link/vehicleLinkCore';
+import { createClock } from '../src/vehicle/linkClock';
 
 const link = new VehicleLinkCore({
   clock: createClock(vehicleLink.nowUs),

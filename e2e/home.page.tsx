@@ -2,7 +2,7 @@
 import { HomeScreen } from '../src/components/home/HomeScreen';
 import { MapSetup } from '../src/components/map/MapSetup';
 import { PositionProvider } from '../src/providers/position';
-import '../src/services/runtime/launch';
+import '../src/services/runtime/launchServices';
 import { showScreens } from './show';
 
 const Home = () => (

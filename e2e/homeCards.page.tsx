@@ -35,11 +35,11 @@ import { PositionProvider } from '../src/providers/position';
 import type { ShownPosition } from '../src/services/position/shownPosition';
 import type { RouteSnapshot } from '../src/services/routing/routeSnapshot';
 import type { SpeedReading } from '../src/services/speed/speedAlerts';
-import { BlurScope, BlurTarget } from '../src/theme/blur';
 import { MAP_MAX_FONT_SCALE } from '../src/theme/fontScale';
+import { BlurScope, BlurTarget } from '../src/theme/glass';
 import { type Palette, usePalette } from '../src/theme/palette';
 import { FontScaleLimit } from '../src/theme/text';
-import '../src/services/runtime/launch';
+import '../src/services/runtime/launchServices';
 import { showScreens } from './show';
 
 const ODESA = { lat: 46.4825, lon: 30.7233 };

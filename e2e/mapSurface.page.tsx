@@ -10,8 +10,8 @@ import type { LatLon } from '../src/nav/geo/frame';
 import { PositionProvider } from '../src/providers/position';
 import { useRouteSnapshot } from '../src/providers/runtime';
 import { getMapPacks, removeRegion } from '../src/services/offline-map/offlineMaps';
-import { DrivenCar } from './drivenCar';
 import { show } from './show';
+import { DrivenCar } from './streetCar';
 
 const car = new DrivenCar();
 

@@ -4,8 +4,8 @@ import { nextTurn } from '../src/platform/clock';
 import { kvStore } from '../src/platform/kvStore';
 import { createRecorderRig } from '../src/triplog/testing/recorderRig';
 import { createTripFiles } from '../src/triplog/tripFiles';
-import * as transport from '../src/triplog/upload/transport';
 import { TripUploader } from '../src/triplog/upload/tripUploader';
+import * as transport from '../src/triplog/upload/uploadTransport';
 
 const MIB = 1024 * 1024;
 

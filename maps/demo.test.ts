@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { Oneway } from '../src/nav/mapmatch/graph/format';
-import { PlaceFlag } from '../src/nav/search/format';
+import { Oneway } from '../src/nav/mapmatch/graph/graphFormat';
+import { PlaceFlag } from '../src/nav/search/searchFormat';
 import { DEMO_SOURCE, demoGraph, demoSearch } from './demo';
 import { type DecodedEdge, decodeGraph } from './graph/decodeGraph';
 import { distanceM, inBox } from './osm/extract';

@@ -12,5 +12,5 @@ await command(async () => {
       remedy: `Install ${name}.`,
     });
   }
-  await tool('voices', 'tsx', ['scripts/voiceClips.ts'], { show: true });
+  await tool('voices', 'tsx', ['scripts/makeVoiceClips.ts'], { show: true });
 });

@@ -9,7 +9,7 @@ start(() => {
   require('./triplog/tripRecorder');
 }).then(() => {
   // Everything else of the app reads files and settings while it loads, so it must load after the start.
-  require('./services/runtime/launch');
-  require('./car/launch');
+  require('./services/runtime/launchServices');
+  require('./car/launchCarScreen');
   require('expo-router/entry');
 });

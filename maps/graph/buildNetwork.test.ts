@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../src/nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../src/nav/mapmatch/graph/graphFormat';
 import { type DrawnMap, drawnExtract } from '../osm/drawnExtract';
 import type { Box } from '../osm/extract';
 import { BuiltUp } from '../places/builtUp';

@@ -1,8 +1,8 @@
-import { EdgeFlag, NodeFlag } from '../../src/nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag } from '../../src/nav/mapmatch/graph/graphFormat';
 import { type Box, type Extract, MISSING_NODE, type Position } from '../osm/extract';
 import type { BuiltUp } from '../places/builtUp';
 import type { Settlements } from '../places/settlements';
-import { clipLine } from './clip';
+import { clipLine } from './clipLine';
 import { closedNodes, findRestrictions } from './restrictions';
 import { closesRoad, type RoadTags, roadTags } from './roadTags';
 import type { RoadNetwork } from './writeGraph';

@@ -7,7 +7,7 @@ import {
   RestrictionKind,
   RoadClass,
   tileXY,
-} from '../../src/nav/mapmatch/graph/format';
+} from '../../src/nav/mapmatch/graph/graphFormat';
 import { type DecodedEdge, decodeGraph } from './decodeGraph';
 import { type DrawnGraph, drawnGraph } from './drawn';
 

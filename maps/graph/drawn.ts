@@ -6,7 +6,7 @@ import {
   Oneway,
   RestrictionKind,
   RoadClass,
-} from '../../src/nav/mapmatch/graph/format';
+} from '../../src/nav/mapmatch/graph/graphFormat';
 import { type Cell, dedent, findJunctions, type PictureScale, placeOn } from '../picture';
 import { type RoadEdge, type RoadNetwork, writeGraph } from './writeGraph';
 

@@ -1,4 +1,4 @@
-import { Oneway, RestrictionKind } from '../../src/nav/mapmatch/graph/format';
+import { Oneway, RestrictionKind } from '../../src/nav/mapmatch/graph/graphFormat';
 import type { Extract } from '../osm/extract';
 import type { RoadNetwork, TurnRestriction } from './writeGraph';
 

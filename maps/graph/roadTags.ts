@@ -1,4 +1,4 @@
-import { EdgeFlag, Oneway, ROAD_CLASS_NAMES, type RoadClass } from '../../src/nav/mapmatch/graph/format';
+import { EdgeFlag, Oneway, ROAD_CLASS_NAMES, type RoadClass } from '../../src/nav/mapmatch/graph/graphFormat';
 
 type Tags = Record<string, string>;
 

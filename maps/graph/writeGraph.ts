@@ -12,7 +12,7 @@ import {
   type RestrictionKind,
   type RoadClass,
   tileXY,
-} from '../../src/nav/mapmatch/graph/format';
+} from '../../src/nav/mapmatch/graph/graphFormat';
 import { ByteWriter } from '../byteWriter';
 
 /** A road network before it is cut into tiles: everything is named by its position in these lists. */

@@ -1,8 +1,8 @@
 import { haversineM } from '../../src/nav/geo/geodesy';
 import { foldHouse } from '../../src/nav/search/fold';
 import { type Box, type Extract, MISSING_NODE, type Position } from '../osm/extract';
-import { type Feature, findFeatures } from './features';
-import type { Places } from './places';
+import { type Feature, findFeatures } from './findFeatures';
+import type { Places } from './namedPlaces';
 import type { Streets } from './streets';
 import type { House } from './writeSearch';
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { PlaceFlag } from '../../src/nav/search/format';
+import { PlaceFlag } from '../../src/nav/search/searchFormat';
 import { type DrawnMap, drawnExtract } from '../osm/drawnExtract';
 import { Settlements } from '../places/settlements';
 import { buildSearch } from './buildSearch';

@@ -1,11 +1,11 @@
-import { EntityKind } from '../../src/nav/search/format';
 import { kindNames } from '../../src/nav/search/placeKinds';
+import { EntityKind } from '../../src/nav/search/searchFormat';
 import { type Box, type Extract, inBox } from '../osm/extract';
 import type { Settlement, Settlements } from '../places/settlements';
 import { addHouses } from './addHouses';
-import { findFeatures, isClosed, otherNamesOf } from './features';
+import { findFeatures, isClosed, otherNamesOf } from './findFeatures';
 import { findStops } from './findStops';
-import { type Place, Places } from './places';
+import { type Place, Places } from './namedPlaces';
 import { type Street, Streets } from './streets';
 import type { SearchContent, SearchEntry } from './writeSearch';
 

@@ -1,7 +1,7 @@
 import OpeningHours from 'opening_hours';
-import { type PlaceCategory, PlaceFlag, WEEK_MIN } from '../../src/nav/search/format';
+import { type PlaceCategory, PlaceFlag, WEEK_MIN } from '../../src/nav/search/searchFormat';
 import type { Box, Extract } from '../osm/extract';
-import { findFeatures, isClosed } from './features';
+import { findFeatures, isClosed } from './findFeatures';
 import type { StopPlace } from './writeSearch';
 
 type Tags = Record<string, string>;

@@ -1,8 +1,8 @@
-import { ROAD_CLASS_NAMES } from '../../src/nav/mapmatch/graph/format';
+import { ROAD_CLASS_NAMES } from '../../src/nav/mapmatch/graph/graphFormat';
 import { fold, STOPWORDS } from '../../src/nav/search/fold';
 import { type Box, distanceM, type Extract, inBox, type Position } from '../osm/extract';
 import type { Settlement, Settlements } from '../places/settlements';
-import { otherNamesOf } from './features';
+import { otherNamesOf } from './findFeatures';
 import type { House } from './writeSearch';
 
 export interface Street {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { fold } from '../../src/nav/search/fold';
-import { parseHeader } from '../../src/nav/search/format';
+import { parseHeader } from '../../src/nav/search/searchFormat';
 import { decodeSearch } from './decodeSearch';
 import { type SearchContent, writeSearch } from './writeSearch';
 

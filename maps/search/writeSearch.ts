@@ -19,7 +19,7 @@ import {
   REACH_UNIT_M,
   SEARCH_FORMAT,
   SEARCH_MAGIC,
-} from '../../src/nav/search/format';
+} from '../../src/nav/search/searchFormat';
 import { ByteWriter } from '../byteWriter';
 
 /** What a search file offers. Sections without content are left out of it. */

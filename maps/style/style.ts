@@ -1,7 +1,7 @@
 import type { StyleSpecification } from '@maplibre/maplibre-gl-style-spec';
 import { labelLayers } from './labels';
 import { landLayers, raisedBuildings } from './land';
-import { roadLayers } from './roads';
+import { roadLayers } from './roadLayers';
 
 /**
  * The map's light look; the app derives the dark one from it. Layer ids matter: the app finds layers by them

@@ -1,7 +1,7 @@
 import type { LineString, MultiLineString } from 'geojson';
 import { type Area, inArea } from '../osm/areas';
 import type { Box, Position } from '../osm/extract';
-import { clipper, ringArea } from './clip';
+import { clipper, ringArea } from './clipper';
 
 /** A piece of coast that enters the box and leaves it, with both places on the box's edge. */
 interface Crossing {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { drawnExtract } from '../osm/drawnExtract';
-import { collectFeatures } from './features';
+import { collectFeatures } from './collectFeatures';
 
 const street = (name: string, tags = {}) => ({ highway: 'residential', name, ...tags });
 

@@ -1,5 +1,5 @@
 import type { Described, Tags } from './feature';
-import { namesOf } from './names';
+import { namesOf } from './mapNames';
 
 /**
  * Places of interest by class, most sought-after first: where places are dense, the map shows the first ones.

@@ -1,9 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import type { Box, Extract } from '../osm/extract';
 import { packArchive, type Tile } from './archive';
+import { collectFeatures } from './collectFeatures';
 import { cutTiles, MAX_ZOOM } from './cut';
 import type { TileFeature } from './feature';
-import { collectFeatures } from './features';
 
 export interface TilesReport {
   tiles: number;

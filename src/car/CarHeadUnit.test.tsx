@@ -7,7 +7,7 @@ import { CarStandIn } from '../platform/modules/carStandIn';
 import { registerTask, fake as tasks } from '../platform/tasks.memory';
 import { valley } from '../services/routing/testing/valley';
 import { CarHeadUnit } from './CarHeadUnit';
-import { CarRig } from './testing/carRig';
+import { CarRig } from './testing/carScreenRig';
 
 // Without the feedback, which would animate buttons that have gone.
 vi.mock('../theme/pressable', async () => ({ PressableFeedback: (await import('react-native')).Pressable }));

@@ -11,7 +11,7 @@ import { type AppRuntime, provideRuntime } from '../services/runtime/appRuntime'
 import { fakeSource } from '../services/testing/fakeSource';
 import { CarMapRoot } from './CarMap';
 import { ensureCarPlaySession } from './runCarScreen';
-import { FakeCar } from './testing/carRig';
+import { FakeCar } from './testing/carScreenRig';
 
 /** The map as it was last drawn, and what it was told to do. */
 let map: MapSurfaceProps;

@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { SpeedLimitSign } from '../components/map/SpeedLimitSign';
-import { useSpeedAlerts } from '../providers/speedAlerts';
+import { useSpeedAlerts } from '../providers/useSpeedAlerts';
 import { speedBesideCard } from '../services/speed/cameraWords';
-import { GlassFill } from '../theme/blur';
+import { GlassFill } from '../theme/glass';
 import { Colors } from '../theme/palette';
 import { T } from '../theme/text';
 

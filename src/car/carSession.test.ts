@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import type { Place } from '../nav/search/place';
 import type { CarRouteRecord } from '../platform/modules/carScreen';
 import { valley } from '../services/routing/testing/valley';
-import { CarRig, FakeCar } from './testing/carRig';
+import { CarRig, FakeCar } from './testing/carScreenRig';
 
 const { at } = valley;
 

@@ -4,7 +4,7 @@ import { fake as reports } from '../platform/reports.memory';
 import { getRuntime } from '../services/runtime/appRuntime';
 import { newPhone } from '../services/runtime/testing/emulatedDevice';
 import { carSessionTask, ensureCarPlaySession, listenForCarPlay } from './runCarScreen';
-import { FakeCar } from './testing/carRig';
+import { FakeCar } from './testing/carScreenRig';
 
 let notes: string[] = [];
 

@@ -1,5 +1,5 @@
 import { findPlaces } from '../components/route/placeSearch';
-import { citiesOf } from '../components/route/searchRegion';
+import { citiesOf } from '../components/route/regionInUse';
 import { type Language, localName } from '../i18n/languages';
 import { formatDistance } from '../i18n/measures';
 import { appStrings, subscribeAppLanguage } from '../i18n/provider';
@@ -11,7 +11,7 @@ import type { Unsubscribe } from '../platform/emitter';
 import { androidAuto, type CarScreen, carPlay } from '../platform/modules/carScreen';
 import { reports } from '../platform/reports';
 import { places } from '../providers/places';
-import { speedAlerts } from '../providers/speedAlerts';
+import { speedAlerts } from '../providers/useSpeedAlerts';
 import { adapterStatusOf } from '../services/navigation/adapterStatus';
 import {
   heldRoute,

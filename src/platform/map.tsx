@@ -13,8 +13,8 @@ import {
 import { StyleSheet, View, type ViewProps } from 'react-native';
 import { PlatformError } from './errors';
 import { logMap } from './map/log';
+import { middleOf, targetOf } from './map/mapRegion';
 import { renderedFeatures } from './map/presses';
-import { middleOf, targetOf } from './map/region';
 import { createScene, type Scene, type SceneListeners } from './map/scene';
 import type {
   Bounds,

@@ -14,7 +14,7 @@ const outputs = createEvents<{ onOutputChange: AudioOutputInfo }>();
 device.set({ ...outputs, current: () => ({ kind: 'speaker', name: '' }) });
 
 // The device's module is looked at once, when the app starts.
-const { useAudioOutput } = await import('./audioOutput');
+const { useAudioOutput } = await import('./useAudioOutput');
 const { useVoiceGuidance } = await import('./voiceGuidance');
 
 let notes: string[];

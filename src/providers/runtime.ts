@@ -6,7 +6,7 @@ import type { ShareSnapshot } from '../services/sharing/positionShareService';
 import type { Source } from '../services/source';
 import type { RecorderSnapshot } from '../triplog/tripRecorder';
 import type { TripUploadSnapshot } from '../triplog/upload/tripUploader';
-import type { LinkSnapshot } from '../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../vehicle/link/linkSnapshot';
 import type { SensorSnapshot } from '../vehicle/sensors/service';
 
 export function useRuntime(): AppRuntime {

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { Elm327Emulator } from '../devtools/emulator/adapter';
+import { STN_PROFILE } from '../devtools/emulator/emulatorProfiles';
 import { createLinkRig } from '../devtools/emulator/linkRig';
 import { MAZDA_BROADCAST, mazdaFrame } from '../devtools/emulator/mazdaFrames';
-import { STN_PROFILE } from '../devtools/emulator/profiles';
 import type { NavInput } from '../nav/mapmatch/host/navigatorHost';
 import type { NavigatorSnapshot } from '../nav/mapmatch/host/snapshot';
 import { followHere, sampleDrive } from '../nav/mapmatch/host/testing/sampleDrive';
@@ -11,7 +11,7 @@ import { kvStore } from '../platform/kvStore';
 import { fake as phone } from '../platform/modules/sensorCapture.memory';
 import type { ExchangeRecord } from '../vehicle/elm/exchange';
 import type { CanFrame } from '../vehicle/monitor/frames';
-import type { GnssRecord, MotionRow } from '../vehicle/sensors/records';
+import type { GnssRecord, MotionRow } from '../vehicle/sensors/sensorRecords';
 import { SensorService } from '../vehicle/sensors/service';
 import type { NavEstimateRow } from './rows';
 import { readLog } from './testing/readLog';

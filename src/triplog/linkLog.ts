@@ -1,10 +1,10 @@
 import { ELM_STATUS_CODES, type ExchangeRecord } from '../vehicle/elm/exchange';
-import type { LinkEvent } from '../vehicle/link/snapshot';
+import type { LinkEvent } from '../vehicle/link/linkSnapshot';
 import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
 import type { Write } from './preroll';
 import { LOG_TAGS, type LogTag, TRIP_EVENTS } from './ulog/codes';
 import type { LogLevel } from './ulog/container';
-import type { ObdPollRow } from './ulog/records';
+import type { ObdPollRow } from './ulog/ulogRecords';
 
 /** What was said on the link, as a line of the log. */
 export interface LinkLine {

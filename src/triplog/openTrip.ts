@@ -1,11 +1,11 @@
-import type { LinkSnapshot } from '../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../vehicle/link/linkSnapshot';
 import type { EngineState } from '../vehicle/obd/samples';
 import type { LinkHistory } from './linkLog';
 import type { Preroll } from './preroll';
 import type { EndReason, StartReason } from './tripDetector';
 import { TripWay } from './tripWay';
 import { END_REASON_CODES, ENGINE_STATE_CODES, LINK_STATE_CODES, TRIP_EVENTS } from './ulog/codes';
-import type { LinkStatsRow } from './ulog/records';
+import type { LinkStatsRow } from './ulog/ulogRecords';
 import { type TripLogSink, TripLogWriter } from './ulog/writer';
 
 /** What is told of the trip being recorded. */

@@ -1,6 +1,6 @@
 import type { TrustState } from '../nav/mapmatch/integrity/judge';
 import { isSatelliteFix } from '../nav/mapmatch/integrity/satellite';
-import type { GnssRecord } from '../vehicle/sensors/records';
+import type { GnssRecord } from '../vehicle/sensors/sensorRecords';
 
 /** In place of an accuracy that is not known: worse than any real one. */
 const UNKNOWN_ACCURACY_M = 9999;

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { fake as disk } from '../platform/files.memory';
 import { fake as keyValue } from '../platform/keyValue.memory';
 import type { ExchangeRecord } from '../vehicle/elm/exchange';
-import type { LinkSnapshot } from '../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../vehicle/link/linkSnapshot';
 import { createRecorderRig, fixAt } from './testing/recorderRig';
 import { createTripFiles } from './tripFiles';
 

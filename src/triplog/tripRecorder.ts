@@ -1,10 +1,10 @@
 import { Emitter } from '../platform/emitter';
 import type { Uri } from '../platform/files';
 import type { KvStore } from '../platform/kvStore';
-import type { LinkSnapshot } from '../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../vehicle/link/linkSnapshot';
 import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
 import type { EngineState } from '../vehicle/obd/samples';
-import type { GnssRecord, ImuBatch } from '../vehicle/sensors/records';
+import type { GnssRecord, ImuBatch } from '../vehicle/sensors/sensorRecords';
 import type { SensorService } from '../vehicle/sensors/service';
 import { LinkHistory, type LinkStreams, recordLink } from './linkLog';
 import { type CurrentTrip, OpenTrip } from './openTrip';

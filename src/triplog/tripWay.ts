@@ -1,6 +1,6 @@
 import { haversineM } from '../nav/geo/geodesy';
 import { PID_SPEED } from '../vehicle/obd/pids';
-import type { GnssRecord } from '../vehicle/sensors/records';
+import type { GnssRecord } from '../vehicle/sensors/sensorRecords';
 import { isSatelliteRecord } from './satelliteFix';
 import { TRIP_EVENTS } from './ulog/codes';
 import { readRecords } from './ulog/dataReader';

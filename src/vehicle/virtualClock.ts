@@ -1,4 +1,4 @@
-import { type Clock, yieldMacrotask } from './clock';
+import { type Clock, yieldMacrotask } from './linkClock';
 
 /**
  * A clock for code that waits for one thing at a time: a sleep moves the time on at once.

@@ -7,9 +7,9 @@ import polylabel from 'polylabel';
 import { feature, mesh } from 'topojson-client';
 import type { GeometryCollection, Topology } from 'topojson-specification';
 import type { Box, Position } from '../../osm/extract';
-import { boundsOf, clipper, ringArea } from '../../tiles/clip';
+import { boundsOf, clipper, ringArea } from '../../tiles/clipper';
 import { areaRightOf } from '../../tiles/coast';
-import { drawable } from '../../tiles/names';
+import { drawable } from '../../tiles/mapNames';
 import { SEAS } from './seas';
 
 export interface Region {

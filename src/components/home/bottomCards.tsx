@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react';
 import { useT } from '../../i18n/provider';
-import { useHeldRoute, useRouteActions } from '../../providers/route';
 import { sameBy, useNews, useRuntime } from '../../providers/runtime';
+import { useHeldRoute, useRouteActions } from '../../providers/useRoute';
 import { addStopWithUndo, offerRouteUndo } from '../../services/navigation/tripUndo';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';

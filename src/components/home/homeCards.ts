@@ -6,7 +6,7 @@ import { refusedFix } from '../../services/position/refusedFix';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { MOVING_MPS } from '../../services/updates/updateRules';
-import { type PlacingStep, STANDING_MPS } from '../map/placing';
+import { type PlacingStep, STANDING_MPS } from '../map/placingSteps';
 import type { TourTry } from './tourSteps';
 
 /** All that decides which cards the home screen shows. */

@@ -3,7 +3,7 @@ import { useHasUsableMap } from '../../config/packStyle';
 import { useFocused } from '../../platform/screens';
 import { usePositionPermission } from '../../providers/position';
 import { useNews, useRuntime } from '../../providers/runtime';
-import { speedAlerts } from '../../providers/speedAlerts';
+import { speedAlerts } from '../../providers/useSpeedAlerts';
 import { adapterStatusOf } from '../../services/navigation/adapterStatus';
 import { heldRoute, onHeldRoute } from '../../services/navigation/routeWithoutAdapter';
 import { tripUndo } from '../../services/navigation/tripUndo';

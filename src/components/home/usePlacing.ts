@@ -3,7 +3,7 @@ import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';
 import type { NavigatorService } from '../../services/position/navigatorService';
 import type { CameraMode } from '../map/camera/cameraMode';
-import type { PlacedMark, PlacingStep } from '../map/placing';
+import type { PlacedMark, PlacingStep } from '../map/placingSteps';
 import { onPlacingRequest, takePlacingRequest } from './placingRequest';
 
 /** The mark of a placed car goes when the dot is farther from it. */

@@ -6,7 +6,7 @@ import type { TextKey } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';
 import { useScreens } from '../../platform/screens';
 import { useUpdateBadges } from '../../services/updates/updateCenter';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { type ToneName, usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';

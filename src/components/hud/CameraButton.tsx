@@ -3,7 +3,7 @@ import { StyleSheet, type View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';

@@ -3,7 +3,7 @@ import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { cameraWords } from '../../services/speed/cameraWords';
 import type { CameraWarning } from '../../services/speed/speedAlerts';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';

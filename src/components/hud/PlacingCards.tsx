@@ -4,13 +4,13 @@ import { useT } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';
 import type { ShownPosition } from '../../services/position/shownPosition';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
-import type { PlacingStep } from '../map/placing';
+import type { PlacingStep } from '../map/placingSteps';
 import {
   CardActions,
   CardButton,

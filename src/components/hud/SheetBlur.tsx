@@ -8,7 +8,7 @@ import Animated, {
   withTiming,
 } from 'react-native-reanimated';
 import { useFocused } from '../../platform/screens';
-import { MapBlur } from '../../theme/blur';
+import { MapBlur } from '../../theme/glass';
 import { useSheetClosing } from '../../theme/sheetClosing';
 
 const FADE = { duration: 150, easing: Easing.inOut(Easing.ease), reduceMotion: ReduceMotion.Never };

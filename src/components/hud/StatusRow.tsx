@@ -5,7 +5,7 @@ import { inMetres } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import type { SpeedReading } from '../../services/speed/speedAlerts';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';

@@ -5,7 +5,7 @@ import { fill } from '../../i18n/strings';
 import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';
 import type { RawFix, ShownPosition, SimulatedOutageInfo } from '../../services/position/shownPosition';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';

@@ -6,7 +6,7 @@ import { fill, type TextKey } from '../../i18n/strings';
 import type { IconName } from '../../platform/icon';
 import type { SavedKind } from '../../providers/places';
 import { TRIP_UNDO_MS, type TripUndoOffer, tripUndo } from '../../services/navigation/tripUndo';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';

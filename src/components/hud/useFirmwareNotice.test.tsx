@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { fake as screens } from '../../platform/screens.memory';
 import { type AppRuntime, provideRuntime } from '../../services/runtime/appRuntime';
 import { fakeSource } from '../../services/testing/fakeSource';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { useFirmwareNotice } from './useFirmwareNotice';
 
 test('the updater of an adapter is shown once, while it is connected and the car stands', () => {

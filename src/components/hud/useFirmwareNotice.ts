@@ -3,7 +3,7 @@ import { useScreens } from '../../platform/screens';
 import { useVehicleLinkValue } from '../../providers/runtime';
 import { MOVING_MPS } from '../../services/updates/updateRules';
 import { firmwareNoticeDue, markFirmwareAsked } from '../../vehicle/adapters/firmware';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 
 /** Tells the driver once, in a standing car, that the maker of the connected adapter has an app that updates it. */
 export function useFirmwareNotice(): void {

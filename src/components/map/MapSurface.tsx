@@ -20,7 +20,7 @@ import { useNews, useRuntime } from '../../providers/runtime';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import { activeCameras, activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
 import { possibleMps } from '../../services/position/possibleSpeed';
-import { ANDROID_BLURS } from '../../theme/blur';
+import { ANDROID_BLURS } from '../../theme/glass';
 import { Colors, type Scheme } from '../../theme/palette';
 import { useFedPuck, usePuckSource } from './appPuck';
 import type { CameraMode } from './camera/cameraMode';
@@ -36,7 +36,7 @@ import { MapCredit, type MapCreditProps } from './MapCredit';
 import './mapLog';
 import { alternativeAt, type MapPick, pickAt } from './mapPresses';
 import type { CompassHeading } from './orientation/compassHeading';
-import { type PlacedMark, type PlacingStep, STANDING_MPS } from './placing';
+import { type PlacedMark, type PlacingStep, STANDING_MPS } from './placingSteps';
 
 /** For a screen whose touches don't reach the map. */
 export interface MapControlHandle extends MapControl {

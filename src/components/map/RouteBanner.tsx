@@ -5,7 +5,7 @@ import { ActionView } from '../../platform/controls';
 import type { IconName } from '../../platform/icon';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { canPickAudioOutput, openAudioOutputPanel } from '../../services/voice/audioOutput';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';

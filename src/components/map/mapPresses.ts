@@ -3,7 +3,7 @@ import { BUILDING_ZOOM, FINGER_PT, nearestStreet, type StreetPick } from '../../
 import type { MapPress, MapViewHandle } from '../../platform/map';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { ALTERNATIVE_PICK_LAYERS } from './layers/RouteLayers';
-import { pressedAlternative } from './layers/routeLine';
+import { pressedAlternative } from './layers/routeLineStart';
 
 type PressedMap = Pick<MapViewHandle, 'renderedFeatures' | 'toMap'>;
 

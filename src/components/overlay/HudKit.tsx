@@ -2,7 +2,7 @@ import { createContext, type ReactNode, use, useMemo } from 'react';
 import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { IconName } from '../../platform/icon';
-import { GlassFill } from '../../theme/blur';
+import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';
 import { type Tone, usePalette } from '../../theme/palette';

@@ -3,7 +3,7 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import { formatDistance } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
-import type { PlaceCategory } from '../../nav/search/format';
+import type { PlaceCategory } from '../../nav/search/searchFormat';
 import { useClosed, useParams, useScreens } from '../../platform/screens';
 import { usePosition } from '../../providers/position';
 import { useRouteSnapshot, useRuntime } from '../../providers/runtime';
@@ -28,7 +28,7 @@ import {
   STOP_CATEGORIES,
 } from './placeTexts';
 import { CategorySign, RowContent, rowStyle } from './RowContent';
-import { useSearchIndex } from './searchRegion';
+import { useSearchIndex } from './regionInUse';
 import { usePickAlong } from './usePickAlong';
 
 /** Places of one kind on the way, to be taken as stops. */

@@ -6,8 +6,8 @@ import { ScreenLink } from '../../theme/buttons';
 import { ScreenNote } from '../../theme/section';
 import { useDetours } from './detours';
 import { PlaceSection, type PlaceSectionProps } from './PlaceSection';
+import type { SearchRegion } from './regionInUse';
 import { SAVED_ICON } from './savedPlaces';
-import type { SearchRegion } from './searchRegion';
 
 export interface PlaceSuggestionsProps
   extends Pick<PlaceSectionProps, 'mode' | 'onPick' | 'flashId' | 'onFlashed'> {

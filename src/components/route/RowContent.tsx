@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { PlaceCategory } from '../../nav/search/format';
+import type { PlaceCategory } from '../../nav/search/searchFormat';
 import type { IconName } from '../../platform/icon';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';

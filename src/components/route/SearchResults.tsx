@@ -6,7 +6,7 @@ import { ScreenNote } from '../../theme/section';
 import { byDetour, useDetours } from './detours';
 import { PlaceSection } from './PlaceSection';
 import { textSearch } from './placeSearch';
-import type { SearchRegion } from './searchRegion';
+import type { SearchRegion } from './regionInUse';
 import { useFirstRows } from './useFirstRows';
 import type { PickMode } from './usePicking';
 import { usePlaceFinder } from './usePlaceFinder';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { en } from '../../i18n/strings';
-import { PlaceFlag } from '../../nav/search/format';
+import { PlaceFlag } from '../../nav/search/searchFormat';
 import { detourText, hoursText, placeDetail, placeName } from './placeTexts';
 
 const t = (key: keyof typeof en) => en[key];

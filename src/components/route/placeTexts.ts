@@ -1,7 +1,7 @@
 import type { Translate } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
-import { PLACE_CATEGORIES, type PlaceCategory, PlaceFlag, WEEK_MIN } from '../../nav/search/format';
 import { openAt, weekMinute } from '../../nav/search/openingHours';
+import { PLACE_CATEGORIES, type PlaceCategory, PlaceFlag, WEEK_MIN } from '../../nav/search/searchFormat';
 import type { IndexPlace } from '../../nav/search/stops';
 import type { IconName } from '../../platform/icon';
 import type { RoadSide } from '../../services/routing/maneuver';

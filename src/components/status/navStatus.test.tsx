@@ -6,7 +6,7 @@ import type { ShownPosition } from '../../services/position/shownPosition';
 import { type AppRuntime, provideRuntime } from '../../services/runtime/appRuntime';
 import { fakeSource } from '../../services/testing/fakeSource';
 import { Colors } from '../../theme/palette';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { driveStatus, navStatusFrom, type Troubles } from './navStatus';
 import { BADGE_BUSY_MAX_MS, useLinkBadge } from './useNavStatus';
 

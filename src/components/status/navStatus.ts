@@ -6,7 +6,7 @@ import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import { isApproximate } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { Palette, Tone, ToneName } from '../../theme/palette';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 
 /** How far the position can be trusted, and what of the car speaks, as every screen shows it. */
 export interface NavStatus {

@@ -9,7 +9,7 @@ import { usePalette } from '../../theme/palette';
 import { rowPart } from '../../theme/rowPart';
 import { ScreenRow, ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
-import type { LinkDevice } from '../../vehicle/link/snapshot';
+import type { LinkDevice } from '../../vehicle/link/linkSnapshot';
 import { useAdapterStatus, useNavStatus } from '../status/useNavStatus';
 import { carRows, linkErrorText } from './carTexts';
 

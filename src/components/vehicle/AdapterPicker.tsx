@@ -6,7 +6,7 @@ import { startActivity } from '../../platform/screens';
 import { useDevSettings, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import { ActionRow, ScreenAction } from '../../theme/buttons';
 import { ScreenNote, ScreenSection } from '../../theme/section';
-import type { LinkDevice } from '../../vehicle/link/snapshot';
+import type { LinkDevice } from '../../vehicle/link/linkSnapshot';
 import { DeviceList } from './DeviceList';
 
 interface AdapterPickerProps {

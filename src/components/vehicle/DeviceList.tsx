@@ -8,7 +8,7 @@ import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { SectionLabel } from '../../theme/section';
 import { T } from '../../theme/text';
-import type { LinkDevice } from '../../vehicle/link/snapshot';
+import type { LinkDevice } from '../../vehicle/link/linkSnapshot';
 import { signalBars } from './carTexts';
 
 interface ChoiceProps {

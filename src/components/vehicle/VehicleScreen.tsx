@@ -8,7 +8,7 @@ import { ActionRow, ScreenAction } from '../../theme/buttons';
 import { ScreenContent } from '../../theme/page';
 import { releaseUpdaterHold } from '../../vehicle/adapters/firmware';
 import { firmwareUpdaterFor } from '../../vehicle/adapters/profiles';
-import type { LinkDevice } from '../../vehicle/link/snapshot';
+import type { LinkDevice } from '../../vehicle/link/linkSnapshot';
 import { AdapterCard } from './AdapterCard';
 import { AdapterPicker } from './AdapterPicker';
 import { gattDumpOf } from './carTexts';

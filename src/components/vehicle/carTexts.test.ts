@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { en } from '../../i18n/strings';
 import { Colors } from '../../theme/palette';
-import type { LinkError } from '../../vehicle/link/snapshot';
+import type { LinkError } from '../../vehicle/link/linkSnapshot';
 import { type CarReading, carRows, gattDumpOf, linkErrorText } from './carTexts';
 
 const t = (key: keyof typeof en) => en[key];

@@ -2,7 +2,7 @@ import type { Translate } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import type { DevSettings } from '../../services/settings/devSettings';
 import type { Palette } from '../../theme/palette';
-import type { LinkError, LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkError, LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import type { EngineState } from '../../vehicle/obd/samples';
 
 export interface CarRow {

@@ -8,7 +8,7 @@ import { RoadReader } from '../../nav/speed/roadReader';
 import type { RoutePlan } from '../../services/routing/routePlan';
 import { fakeSource } from '../../services/testing/fakeSource';
 import { EmulatedDrive, type EmulatedDriveDeps } from './emulatedDrive';
-import { roadLine, roadUnder } from './roadAhead';
+import { roadLine, roadUnder } from './roadLine';
 
 const EAST = Math.PI / 2;
 

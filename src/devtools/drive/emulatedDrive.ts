@@ -9,7 +9,7 @@ import type { Source } from '../../services/source';
 import { LONGEST_PAUSE_S } from '../emulator/busMonitor';
 import type { RoadDrive } from '../emulator/drivingEmulator';
 import type { CarMotion } from '../emulator/mazdaFrames';
-import { type RoadLine, roadLine, roadUnder, spotOnLine } from './roadAhead';
+import { type RoadLine, roadLine, roadUnder, spotOnLine } from './roadLine';
 import { type DrivePoint, RouteDrive } from './routeDrive';
 
 /** Road laid at a time, … */

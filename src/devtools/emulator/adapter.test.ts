@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import { SimulatedTime } from '../../vehicle/virtualClock';
 import { Elm327Emulator } from './adapter';
-import { CLONE_PROFILE, type EmulatorProfile, KLINE_PROFILE, STN_PROFILE, VLINKER_PROFILE } from './profiles';
+import {
+  CLONE_PROFILE,
+  type EmulatorProfile,
+  KLINE_PROFILE,
+  STN_PROFILE,
+  VLINKER_PROFILE,
+} from './emulatorProfiles';
 
 async function plugIn(profile: Partial<EmulatorProfile> = {}) {
   const time = new SimulatedTime();

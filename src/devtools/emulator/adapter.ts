@@ -1,11 +1,11 @@
 import { Emitter } from '../../platform/emitter';
-import type { ConnectResult, LinkTransport, TransportReply } from '../../vehicle/adapters/transport';
-import type { Clock } from '../../vehicle/clock';
+import type { ConnectResult, LinkTransport, TransportReply } from '../../vehicle/adapters/linkTransport';
 import { compact } from '../../vehicle/elm/replies';
+import type { Clock } from '../../vehicle/linkClock';
+import { type AdapterSettings, factorySettings, runAtCommand, runStnCommand } from './adapterSettings';
 import { type BroadcastSource, BusMonitor } from './busMonitor';
-import { type Answer, EmulatedCar, type EmulatedVehicle, SEARCHING } from './car';
-import { type EmulatorProfile, GENUINE_PROFILE } from './profiles';
-import { type AdapterSettings, factorySettings, runAtCommand, runStnCommand } from './settings';
+import { type Answer, EmulatedCar, type EmulatedVehicle, SEARCHING } from './emulatedVehicle';
+import { type EmulatorProfile, GENUINE_PROFILE } from './emulatorProfiles';
 
 const CONNECT_MS = 50;
 const MONITOR_TICK_MS = 20;

@@ -1,6 +1,6 @@
 import { hex } from '../../vehicle/hex';
-import type { BroadcastMessage, EmulatorProfile } from './profiles';
-import { type AdapterSettings, passes } from './settings';
+import { type AdapterSettings, passes } from './adapterSettings';
+import type { BroadcastMessage, EmulatorProfile } from './emulatorProfiles';
 
 /** The current bytes of a message, or null to send the message's own. */
 export type BroadcastSource = (id: number) => number[] | null;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { CanWindow } from '../../vehicle/monitor/frames';
+import { type BroadcastMessage, type EmulatorProfile, STN_PROFILE } from './emulatorProfiles';
 import { driveWith } from './linkRig';
 import { MAZDA_BROADCAST } from './mazdaFrames';
-import { type BroadcastMessage, type EmulatorProfile, STN_PROFILE } from './profiles';
 
 const STN_ON_CAN = { ...STN_PROFILE, broadcast: MAZDA_BROADCAST };
 const IDS = MAZDA_BROADCAST.map(({ id }) => id);

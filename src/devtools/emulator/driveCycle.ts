@@ -1,4 +1,4 @@
-import type { EmulatedVehicle } from './car';
+import type { EmulatedVehicle } from './emulatedVehicle';
 
 const CYCLE_S = 120;
 

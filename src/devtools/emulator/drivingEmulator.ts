@@ -1,17 +1,17 @@
 import { rad } from '../../nav/geo/angle';
 import { observable } from '../../platform/observable';
-import type { Clock } from '../../vehicle/clock';
+import type { Clock } from '../../vehicle/linkClock';
 import { Elm327Emulator } from './adapter';
 import { cycleAt, isStandingAt, roadCruiseKph } from './driveCycle';
 import { type DriveProfile, profileAt, profileRate } from './driveProfile';
-import { type CarMotion, MAZDA_BROADCAST, mazdaFrame } from './mazdaFrames';
 import {
   CLONE_PROFILE,
   type EmulatorProfile,
   GENUINE_PROFILE,
   STN_PROFILE,
   VLINKER_PROFILE,
-} from './profiles';
+} from './emulatorProfiles';
+import { type CarMotion, MAZDA_BROADCAST, mazdaFrame } from './mazdaFrames';
 
 const STEP_MS = 200;
 const IDLE_RPM = 800;

@@ -1,9 +1,15 @@
 import { expect, test } from 'vitest';
 import { Rng } from '../../nav/mapmatch/particles/rng';
 import { Elm327Emulator } from './adapter';
+import {
+  CLONE_PROFILE,
+  GENUINE_PROFILE,
+  KLINE_PROFILE,
+  STN_PROFILE,
+  VLINKER_PROFILE,
+} from './emulatorProfiles';
 import { createLinkRig } from './linkRig';
 import { MAZDA_BROADCAST } from './mazdaFrames';
-import { CLONE_PROFILE, GENUINE_PROFILE, KLINE_PROFILE, STN_PROFILE, VLINKER_PROFILE } from './profiles';
 
 const PROFILES = [
   GENUINE_PROFILE,

@@ -1,12 +1,12 @@
 import { memoryStore } from '../../platform/kvStore';
 import type { ScannedDevice } from '../../vehicle/adapters/discovery';
-import type { LinkTransport } from '../../vehicle/adapters/transport';
+import type { LinkTransport } from '../../vehicle/adapters/linkTransport';
 import type { DeviceIdentity } from '../../vehicle/link/devices';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
 import { SimulatedTime } from '../../vehicle/virtualClock';
 import { Elm327Emulator } from './adapter';
-import type { EmulatorProfile } from './profiles';
+import type { EmulatorProfile } from './emulatorProfiles';
 
 /** A vehicle link on simulated time, with a history to compare: for tests and benchmarks. */
 export function createLinkRig(

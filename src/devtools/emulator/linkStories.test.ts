@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest';
 import type { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
 import { Elm327Emulator } from './adapter';
-import { createLinkRig, driveWith } from './linkRig';
-import { MAZDA_BROADCAST } from './mazdaFrames';
 import {
   BORROWED_PROFILE,
   CLONE_PROFILE,
@@ -10,7 +8,9 @@ import {
   KLINE_PROFILE,
   STN_PROFILE,
   VLINKER_PROFILE,
-} from './profiles';
+} from './emulatorProfiles';
+import { createLinkRig, driveWith } from './linkRig';
+import { MAZDA_BROADCAST } from './mazdaFrames';
 
 const STN_ON_CAN = { ...STN_PROFILE, broadcast: MAZDA_BROADCAST };
 const CAN_IDS = MAZDA_BROADCAST.map(({ id }) => id);

@@ -1,7 +1,7 @@
 import { DEFAULT_TRACK_M } from '../../nav/mapmatch/wheelYawCalibrator';
 import { signal, writeSignal } from '../../vehicle/can/profiles/signalCodec';
 import { SIGNALS } from '../../vehicle/can/profiles/signalDatabase';
-import type { BroadcastMessage } from './profiles';
+import type { BroadcastMessage } from './emulatorProfiles';
 
 /** The car whose messages the emulated one sends. */
 const { msgs: MESSAGES } = SIGNALS.dbcs.mazda_2017;

@@ -1,4 +1,4 @@
-import type { RoadGraph } from './graph/records';
+import type { RoadGraph } from './graph/graphRecords';
 import type { OdometryChunk, OdometryTotals } from './odometry';
 import { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/config';
 import { propagate } from './particles/motion';

@@ -1,6 +1,6 @@
-import { degreesOf, ENTRANCE_BYTES } from './format';
-import { once } from './remember';
+import { once } from './answerCache';
 import type { SearchFile } from './searchFile';
+import { degreesOf, ENTRANCE_BYTES } from './searchFormat';
 
 export interface EntrancePoint {
   /** The label beside the door, if it has one. */

@@ -1,9 +1,9 @@
 import { rad } from '../geo/angle';
 import { DEGREE_M, type LatLon } from '../geo/frame';
-import { degreesOf } from './format';
 import type { House } from './results';
 import { ADDRESS_NUMBERS, type Entity, type SearchFile } from './searchFile';
-import type { Range, Settlements } from './settlements';
+import { degreesOf } from './searchFormat';
+import type { Range, Settlements } from './settlementLookup';
 
 const MAX_SETTLEMENTS = 8;
 

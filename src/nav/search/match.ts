@@ -1,6 +1,6 @@
 import { type NearWords, nearWords, typoBudget } from './nearWords';
 import type { QueryToken } from './query';
-import type { Range, Settlements } from './settlements';
+import type { Range, Settlements } from './settlementLookup';
 import { asInUkrainian, formsOf } from './wordForms';
 import type { WordTable } from './wordTable';
 

@@ -2,9 +2,9 @@ import { expect, it } from 'vitest';
 import { writeSearch } from '../../../maps/search/writeSearch';
 import { memorySource } from '../mapmatch/graph/byteSource';
 import { Rng } from '../mapmatch/particles/rng';
-import { EntityKind } from './format';
 import { nearWords, typoBudget } from './nearWords';
 import { SearchFile } from './searchFile';
+import { EntityKind } from './searchFormat';
 import { WordTable } from './wordTable';
 
 const SEED = 4;

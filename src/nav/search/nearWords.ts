@@ -1,5 +1,5 @@
 import type { QueryToken } from './query';
-import type { Range } from './settlements';
+import type { Range } from './settlementLookup';
 import { begunAt, lengthsAt } from './typedLetters';
 import type { WordTable } from './wordTable';
 

@@ -1,4 +1,4 @@
-import { WEEK_MIN } from './format';
+import { WEEK_MIN } from './searchFormat';
 
 export interface OpenState {
   open: boolean;

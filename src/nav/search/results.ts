@@ -1,8 +1,8 @@
 import type { LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
 import type { Entrances, LabelledEntrance } from './entrances';
-import { EntityKind } from './format';
 import type { Entity, SearchFile } from './searchFile';
+import { EntityKind } from './searchFormat';
 
 /** A find of any search, by text or by position. */
 export interface SearchResult {

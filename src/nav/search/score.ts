@@ -1,10 +1,10 @@
 import { STOPWORDS } from './fold';
-import { EntityKind, NONE } from './format';
 import type { Lookup, Match } from './match';
 import type { NearWords } from './nearWords';
 import { asksForKind } from './placeKinds';
 import type { QueryToken } from './query';
 import type { Entity, SearchFile } from './searchFile';
+import { EntityKind, NONE } from './searchFormat';
 import { streetKind } from './streetKinds';
 
 /** What a query says, beside the match's bits: the words that must fit, with their typos, and all of them. */

@@ -1,5 +1,8 @@
 import type { ByteSource } from '../mapmatch/graph/byteSource';
+import { remember } from './answerCache';
 import { fold } from './fold';
+import { pagedSource } from './pagedSource';
+import { houseKey } from './query';
 import {
   ADDRESS_BYTES,
   decodeUtf8,
@@ -17,10 +20,7 @@ import {
   REACH_UNIT_M,
   type SearchHeader,
   TRAILER_BYTES,
-} from './format';
-import { pagedSource } from './pagedSource';
-import { houseKey } from './query';
-import { remember } from './remember';
+} from './searchFormat';
 
 /** A settlement, a street or a point of interest. Names and the tag are string references, or NONE. */
 export interface Entity {

@@ -6,7 +6,7 @@ import type { LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
 import { memorySource } from '../mapmatch/graph/byteSource';
 import { Rng } from '../mapmatch/particles/rng';
-import { ENTITY_BYTES, EntityKind, FLAG_PLACES, parseHeader } from './format';
+import { ENTITY_BYTES, EntityKind, FLAG_PLACES, parseHeader } from './searchFormat';
 import { SearchIndex } from './searchIndex';
 
 const bytes = demoSearch();

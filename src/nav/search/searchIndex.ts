@@ -4,7 +4,7 @@ import { type EntrancePoint, Entrances } from './entrances';
 import { type HouseLabel, Houses } from './houses';
 import { addressResult, entityResult, type SearchResult } from './results';
 import { SearchFile } from './searchFile';
-import { Settlements } from './settlements';
+import { Settlements } from './settlementLookup';
 import { type Box, type IndexPlace, Stops } from './stops';
 import { type SearchOptions, TextSearch } from './textSearch';
 

@@ -1,3 +1,5 @@
+import { once, remember } from './answerCache';
+import type { SearchFile, Section } from './searchFile';
 import {
   CELL_BYTES,
   CELL_COLS,
@@ -9,9 +11,7 @@ import {
   PLACE_CATEGORIES,
   type PlaceCategory,
   TRAILER_BYTES,
-} from './format';
-import { once, remember } from './remember';
-import type { SearchFile, Section } from './searchFile';
+} from './searchFormat';
 
 /** A place for a stop on the way. */
 export interface IndexPlace {

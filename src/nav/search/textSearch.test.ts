@@ -6,8 +6,8 @@ import {
   writeSearch,
 } from '../../../maps/search/writeSearch';
 import { memorySource } from '../mapmatch/graph/byteSource';
-import { EntityKind } from './format';
 import type { SearchResult } from './results';
+import { EntityKind } from './searchFormat';
 import { SearchIndex } from './searchIndex';
 
 const ODESA = { lat: 46.4825, lon: 30.7233 };

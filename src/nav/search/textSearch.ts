@@ -1,8 +1,8 @@
 import type { LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
+import { once } from './answerCache';
 import type { Entrances } from './entrances';
 import { foldHouse } from './fold';
-import { degreesOf, EntityKind } from './format';
 import { type Lookup, lookUp, matchAll } from './match';
 import {
   houseKey,
@@ -14,11 +14,11 @@ import {
   tidyNumbers,
   withoutGivenNames,
 } from './query';
-import { once } from './remember';
 import { addressResult, distancePenalty, entityResult, type House, type SearchResult } from './results';
 import { coarseScore, score, scoredQuery } from './score';
 import { ADDRESS_NUMBERS, type Entity, type SearchFile } from './searchFile';
-import type { Range, Settlements } from './settlements';
+import { degreesOf, EntityKind } from './searchFormat';
+import type { Range, Settlements } from './settlementLookup';
 import { WordTable } from './wordTable';
 
 export interface SearchOptions {

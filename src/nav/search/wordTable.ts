@@ -1,5 +1,5 @@
 import type { SearchFile } from './searchFile';
-import type { Range } from './settlements';
+import type { Range } from './settlementLookup';
 import { KINDS } from './streetKinds';
 
 /** A word that everything bears would otherwise read the whole file. */

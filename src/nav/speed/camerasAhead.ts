@@ -1,6 +1,6 @@
 import { angleBetween } from '../geo/angle';
 import type { LocalFrame } from '../geo/frame';
-import { EdgeFlag } from '../mapmatch/graph/format';
+import { EdgeFlag } from '../mapmatch/graph/graphFormat';
 import type { TiledRoadGraph } from '../mapmatch/graph/roadGraph';
 import { type NextEdges, type RoadStart, type RoadsAhead, roadAhead } from './roadAhead';
 import type { SpeedCamera } from './speedAhead';

@@ -1,5 +1,5 @@
 import type { TileEdge } from '../mapmatch/graph/edge';
-import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/format';
+import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/graphFormat';
 import type { SpeedLimit } from './speedAhead';
 
 /** Limits of Ukraine in km/h where no sign says otherwise. */

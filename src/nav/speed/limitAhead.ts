@@ -1,4 +1,4 @@
-import { EdgeFlag } from '../mapmatch/graph/format';
+import { EdgeFlag } from '../mapmatch/graph/graphFormat';
 import type { TileEdge } from '../mapmatch/graph/roadGraph';
 import { edgeLimit, slowingM } from './edgeLimit';
 import {

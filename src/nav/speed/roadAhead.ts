@@ -1,6 +1,6 @@
 import { rad } from '../geo/angle';
-import { EdgeFlag } from '../mapmatch/graph/format';
-import type { RoadExit } from '../mapmatch/graph/records';
+import { EdgeFlag } from '../mapmatch/graph/graphFormat';
+import type { RoadExit } from '../mapmatch/graph/graphRecords';
 import type { TiledRoadGraph } from '../mapmatch/graph/roadGraph';
 import type { RoadWeight } from '../mapmatch/particles/output';
 

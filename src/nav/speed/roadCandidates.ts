@@ -1,8 +1,8 @@
 import { angleBetween, rad } from '../geo/angle';
 import type { LatLon } from '../geo/frame';
 import { clamp, exp, square } from '../geo/portableMath';
-import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/format';
-import type { NearestPoint } from '../mapmatch/graph/records';
+import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/graphFormat';
+import type { NearestPoint } from '../mapmatch/graph/graphRecords';
 import type { TileEdge } from '../mapmatch/graph/roadGraph';
 import type { TrustState } from '../mapmatch/integrity/judge';
 import type { RoadsNear } from './roadReader';

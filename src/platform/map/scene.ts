@@ -4,9 +4,9 @@ import { showProblem } from '../problem';
 import { createFollower, type Follower, type FollowStep } from './follower';
 import { toFileStore } from './localFiles';
 import { logMap } from './log';
+import { regionOf } from './mapRegion';
 import { createOverlays, type Overlays } from './overlays';
 import { listenForPresses, type Pressable, type PressListeners } from './presses';
-import { regionOf } from './region';
 import type { MapRegion } from './types';
 
 export interface SceneListeners extends PressListeners {

@@ -1,7 +1,7 @@
 import { PlatformError } from '../errors';
 import type { Disk } from './disk';
 import { Journal, writeAll } from './journal';
-import { type Change, Content, Folder, missing, Names, UNKNOWN } from './names';
+import { type Change, Content, Folder, missing, Names, UNKNOWN } from './nameTree';
 
 interface Handle {
   content: Content;

@@ -4,7 +4,7 @@ import { sensorCapture, fake as sensors } from '../../platform/modules/sensorCap
 import { observable } from '../../platform/observable';
 import { fake as permissions } from '../../platform/permissions.memory';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { fakeSource } from '../testing/fakeSource';
 import { LocationSession, RELEASE_AFTER_LEAVING_MS } from './locationSession';
 

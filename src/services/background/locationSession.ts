@@ -4,7 +4,7 @@ import { sensorCapture } from '../../platform/modules/sensorCapture';
 import type { Observable } from '../../platform/observable';
 import { backgroundLocation } from '../../platform/permissions';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import type { Source } from '../source';
 
 export const RELEASE_AFTER_LEAVING_MS = 1_800_000;

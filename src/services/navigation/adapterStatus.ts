@@ -1,4 +1,4 @@
-import type { LinkSnapshot, LinkState } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot, LinkState } from '../../vehicle/link/linkSnapshot';
 
 /** Whether an adapter is there, in the three words that drivers care for. */
 export type AdapterStatus = 'on' | 'searching' | 'off';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { cityRoads, openRoads } from '../../../bench/roads';
+import { cityRoads, openRoads } from '../../../bench/cityRoads';
 import { fake } from '../../platform/modules/sensorCapture.memory';
 import { SensorService } from '../../vehicle/sensors/service';
 import type { SharedRoadGraph } from '../offline-map/roadGraphFile';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { fixAt } from '../../triplog/testing/recorderRig';
-import { GNSS_FLAGS } from '../../vehicle/sensors/records';
+import { GNSS_FLAGS } from '../../vehicle/sensors/sensorRecords';
 import { InputQueue, toNavFix } from './inputs';
 
 const PLACE = { tUs: 7, lat: 50, lon: 30.5, hAccM: 5 };

@@ -3,7 +3,7 @@ import type { ImuSample } from '../../nav/mapmatch/imu';
 import type { NavFix, NavSpeed } from '../../nav/mapmatch/inputs';
 import { isSatelliteRecord, mapFixToPosition } from '../../triplog/satelliteFix';
 import type { SpeedSample } from '../../vehicle/obd/samples';
-import { GNSS_FLAGS, type GnssRecord, type MotionRow } from '../../vehicle/sensors/records';
+import { GNSS_FLAGS, type GnssRecord, type MotionRow } from '../../vehicle/sensors/sensorRecords';
 import type { RawFix } from './shownPosition';
 
 /*

@@ -4,7 +4,7 @@ import { inProcessLink } from '../../nav/mapmatch/host/inProcessLink';
 import type { NavReply } from '../../nav/mapmatch/host/protocol';
 import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
 import type { PermissionAnswer } from '../../platform/permissions';
-import { GNSS_FLAGS } from '../../vehicle/sensors/records';
+import { GNSS_FLAGS } from '../../vehicle/sensors/sensorRecords';
 import { createCarRig, VIN } from './testing/carRig';
 import { townMap } from './testing/town';
 

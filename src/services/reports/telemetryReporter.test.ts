@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LinkSnapshot, LinkState } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot, LinkState } from '../../vehicle/link/linkSnapshot';
 import type { SensorSnapshot } from '../../vehicle/sensors/service';
 import { adapterModel, TelemetryReporter } from './telemetryReporter';
 

@@ -1,4 +1,4 @@
-import type { LinkSnapshot, LinkState } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot, LinkState } from '../../vehicle/link/linkSnapshot';
 import type { SensorSnapshot } from '../../vehicle/sensors/service';
 
 type Send = (name: string, value: number, attributes?: Record<string, string>) => void;

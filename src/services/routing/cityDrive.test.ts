@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { cityRoads, openRoads } from '../../../bench/cityRoads';
 import { dotOf, replay } from '../../../bench/replay';
-import { cityRoads, openRoads } from '../../../bench/roads';
 import { rad } from '../../nav/geo/angle';
 import { destinationAtBearing, haversineM } from '../../nav/geo/geodesy';
 import { simulateDrive } from '../../nav/mapmatch/sim/drive';

@@ -1,5 +1,5 @@
 import type { LatLon } from '../../nav/geo/frame';
-import type { PlaceCategory } from '../../nav/search/format';
+import type { PlaceCategory } from '../../nav/search/searchFormat';
 import { nextTurn } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
 import { dropAlternatives, takeAlternative } from './routeService/alternatives';

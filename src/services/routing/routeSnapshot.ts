@@ -1,5 +1,5 @@
 import type { LatLon } from '../../nav/geo/frame';
-import type { PlaceCategory } from '../../nav/search/format';
+import type { PlaceCategory } from '../../nav/search/searchFormat';
 import type { IndexPlace } from '../../nav/search/stops';
 import type { Maneuver, RoadSide } from './maneuver';
 import type { RouteFailure, RoutePlan } from './routePlan';

@@ -1,5 +1,5 @@
 import { build, device } from '../../platform/device';
-import { isEmulated, type LinkSnapshot } from '../../vehicle/link/snapshot';
+import { isEmulated, type LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { jsCommit, jsSourceInfo } from '../reports/scriptSource';
 import { devSettings } from '../settings/devSettings';
 import { nativeBuild } from '../updates/appBuild';

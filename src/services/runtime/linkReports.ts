@@ -1,6 +1,6 @@
 import { reports } from '../../platform/reports';
+import type { LinkEvent, LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { RECONNECTING } from '../../vehicle/link/sessionRunner';
-import type { LinkEvent, LinkSnapshot } from '../../vehicle/link/snapshot';
 import { adapterModel } from '../reports/telemetryReporter';
 
 /** Tells the developers what kept drivers from connecting. */

@@ -3,8 +3,8 @@ import { kvStore } from '../../platform/kvStore';
 import { reports } from '../../platform/reports';
 import { tripsOverLimit } from '../../triplog/tripIndex';
 import type { TripRecorder } from '../../triplog/tripRecorder';
-import * as transport from '../../triplog/upload/transport';
 import { TripUploader } from '../../triplog/upload/tripUploader';
+import * as transport from '../../triplog/upload/uploadTransport';
 
 /** Leaves the end of a trip, and the start of the app, to more urgent work. */
 const PRUNE_AFTER_MS = 3000;

@@ -7,7 +7,7 @@ import {
   type SharedFix,
 } from '../../platform/modules/positionShare.memory';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import type { ShownPosition } from '../position/shownPosition';
 import { DEFAULT_DEV_SETTINGS, devSettings } from '../settings/devSettings';
 import { fakeSource } from '../testing/fakeSource';

@@ -3,7 +3,7 @@ import { nowMs } from '../../platform/clock';
 import { Emitter, type Unsubscribe } from '../../platform/emitter';
 import { positionShare, type SharedFix, type ShareSetup } from '../../platform/modules/positionShare';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import type { ShownPosition } from '../position/shownPosition';
 import { devSettings } from '../settings/devSettings';
 import type { Source } from '../source';

@@ -8,7 +8,7 @@ import { notifications } from '../../platform/permissions';
 import { reports } from '../../platform/reports';
 import { updates } from '../../platform/updates';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { noticesNeedPermission } from '../noticePermission';
 import {
   currentDownloadNetwork,

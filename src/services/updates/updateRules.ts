@@ -1,5 +1,5 @@
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { LinkState } from '../../vehicle/link/snapshot';
+import type { LinkState } from '../../vehicle/link/linkSnapshot';
 import type { LatestBuild, OwnBuild } from './appBuild';
 
 /*

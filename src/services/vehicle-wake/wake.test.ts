@@ -3,7 +3,7 @@ import { fake as phone } from '../../platform/appState.memory';
 import { fake as bluetooth } from '../../platform/modules/vehicleLink.memory';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import { holdForUpdater, releaseUpdaterHold } from '../../vehicle/adapters/firmware';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { fakeSource } from '../testing/fakeSource';
 import { iosDriveWake, vehicleWakeTask, WAKE_WAIT_MS } from './wake';
 

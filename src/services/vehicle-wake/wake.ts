@@ -3,7 +3,7 @@ import type { Unsubscribe } from '../../platform/emitter';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import { isHeldForUpdater } from '../../vehicle/adapters/firmware';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { initSentry } from '../reports/crashReports';
 import type { Source } from '../source';
 

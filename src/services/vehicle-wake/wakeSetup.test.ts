@@ -5,7 +5,7 @@ import { fake as store } from '../../platform/keyValue.memory';
 import { vehicleLink } from '../../platform/modules/vehicleLink.memory';
 import { fake as permissions } from '../../platform/permissions.memory';
 import { fake as screens } from '../../platform/screens.memory';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { isWakeOffered } from '../settings/preferences';
 import { fakeSource } from '../testing/fakeSource';
 import { type WakeDevice, WakeSetup, wakeToOffer } from './wakeSetup';

@@ -6,7 +6,7 @@ import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { observable } from '../../platform/observable';
 import { backgroundLocation, notifications } from '../../platform/permissions';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
-import type { LinkSnapshot } from '../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { noticesNeedPermission } from '../noticePermission';
 import { isWakeOffered, markWakeOffered } from '../settings/preferences';
 import type { Source } from '../source';

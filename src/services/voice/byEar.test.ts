@@ -1,8 +1,8 @@
 import { basename } from 'node:path';
 import { expect, it } from 'vitest';
-import { cityRoads, openRoads } from '../../../bench/roads';
+import { cityRoads, openRoads } from '../../../bench/cityRoads';
 import { en, type TextKey } from '../../i18n/strings';
-import { EdgeFlag, RoadClass } from '../../nav/mapmatch/graph/format';
+import { EdgeFlag, RoadClass } from '../../nav/mapmatch/graph/graphFormat';
 import { Rng } from '../../nav/mapmatch/particles/rng';
 import { fake } from '../../platform/sound.memory';
 import type { Maneuver } from '../routing/maneuver';

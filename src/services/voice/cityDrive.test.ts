@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cityRoads, openRoads } from '../../../bench/roads';
+import { cityRoads, openRoads } from '../../../bench/cityRoads';
 import { rad } from '../../nav/geo/angle';
 import { destinationAtBearing } from '../../nav/geo/geodesy';
 import { type HeardDrive, heardDrive, transcript } from './testing/heardDrive';

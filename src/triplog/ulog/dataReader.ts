@@ -1,5 +1,5 @@
 import { type FieldType, MSG } from './container';
-import { ALL_FORMATS } from './records';
+import { ALL_FORMATS } from './ulogRecords';
 
 const FILE_HEADER_BYTES = 16;
 const MESSAGE_HEADER_BYTES = 3;

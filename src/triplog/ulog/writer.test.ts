@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { GnssRecord, MotionRow } from '../../vehicle/sensors/records';
+import type { GnssRecord, MotionRow } from '../../vehicle/sensors/sensorRecords';
 import type { MapMatchRow, NavEstimateRow, RouteRow, RouteStopRow } from '../rows';
 import { messagesIn, readLog } from '../testing/readLog';
-import { ALL_FORMATS } from './records';
+import { ALL_FORMATS } from './ulogRecords';
 import { TripLogWriter } from './writer';
 
 const { NaN: none } = Number;

@@ -1,5 +1,5 @@
 import type { CanWindow } from '../../vehicle/monitor/frames';
-import type { GnssRecord, MotionRow, RawRow } from '../../vehicle/sensors/records';
+import type { GnssRecord, MotionRow, RawRow } from '../../vehicle/sensors/sensorRecords';
 import type {
   AppStatsRow,
   MapMatchRow,
@@ -12,7 +12,7 @@ import type {
 } from '../rows';
 import type { LogTag } from './codes';
 import { LOG_LEVEL, type LogLevel, ULogEncoder } from './container';
-import * as records from './records';
+import * as records from './ulogRecords';
 
 /** The open file. A block is in the file when `write` returns. */
 export interface TripLogSink {

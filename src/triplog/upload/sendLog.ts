@@ -1,6 +1,6 @@
 import type { Uri } from '../../platform/files';
 import { MAX_UPLOAD_BYTES, PART_BYTES, partCount, partSize } from './contract';
-import type { HttpAnswer, post, putFile, putPart, sizeOf } from './transport';
+import type { HttpAnswer, post, putFile, putPart, sizeOf } from './uploadTransport';
 
 export interface Transport {
   putFile: typeof putFile;

@@ -10,8 +10,8 @@ import { fake as secure } from '../../platform/secure.memory';
 import { createRecorderRig } from '../testing/recorderRig';
 import { errorOf, sendLog } from './sendLog';
 import { type Fault, UploadServer } from './testing/uploadServer';
-import * as transport from './transport';
 import { TripUploader } from './tripUploader';
+import * as transport from './uploadTransport';
 
 const CODE = 'dufer-mokav-tinez';
 const BASE_URL = 'https://upload.test';

@@ -5,7 +5,7 @@ import { getRecord, isFlag, isNumber, isRecord, isText, orNull, usableOf } from 
 import type { RecorderSnapshot } from '../tripRecorder';
 import { normalizeCode } from './contract';
 import { authorization, errorOf, sendLog, type Transport } from './sendLog';
-import type { get, HttpAnswer, networkKind, UploadSecrets } from './transport';
+import type { get, HttpAnswer, networkKind, UploadSecrets } from './uploadTransport';
 
 export interface UploaderDeps extends Transport {
   baseUrl: string;

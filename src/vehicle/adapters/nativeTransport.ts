@@ -1,7 +1,7 @@
 import { Emitter } from '../../platform/emitter';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
+import type { ConnectResult, GattTriple, LinkTransport, TransportReply } from './linkTransport';
 import { GATT_PROFILES } from './profiles';
-import type { ConnectResult, GattTriple, LinkTransport, TransportReply } from './transport';
 
 const CONNECT_TIMEOUT_MS = 15_000;
 const NO_LIMIT = 0;

@@ -1,7 +1,7 @@
 import { Emitter } from '../../platform/emitter';
 import type { KvStore } from '../../platform/kvStore';
 import type { VehicleLinkCore } from '../link/vehicleLinkCore';
-import type { ImuBatch } from '../sensors/records';
+import type { ImuBatch } from '../sensors/sensorRecords';
 import { CanAutoIds, type CanAutoIdsStatus, idsAfterBufferFull } from './canAutoIds';
 import { type CarBus, carBusOf } from './carBus';
 import type { CarReports } from './carReports';

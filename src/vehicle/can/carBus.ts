@@ -1,4 +1,4 @@
-import { isEmulated } from '../link/snapshot';
+import { isEmulated } from '../link/linkSnapshot';
 import type { VehicleLinkCore } from '../link/vehicleLinkCore';
 import type { CanSurvey } from '../monitor/collector';
 import type { CanFrame, CanWindow } from '../monitor/frames';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { LinkTransport, TransportReply } from '../adapters/transport';
-import { yieldMacrotask } from '../clock';
+import type { LinkTransport, TransportReply } from '../adapters/linkTransport';
+import { yieldMacrotask } from '../linkClock';
 import { Priority } from './exchange';
 import { Elm327Session, type IdleMonitor } from './session';
 

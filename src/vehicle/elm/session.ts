@@ -1,6 +1,6 @@
 import { Emitter } from '../../platform/emitter';
-import type { LinkTransport, TransportReply } from '../adapters/transport';
-import { type Clock, yieldMacrotask } from '../clock';
+import type { LinkTransport, TransportReply } from '../adapters/linkTransport';
+import { type Clock, yieldMacrotask } from '../linkClock';
 import { type CommandSender, type ExchangeRecord, Priority } from './exchange';
 import { parseResponse } from './replies';
 

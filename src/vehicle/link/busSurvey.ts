@@ -1,5 +1,5 @@
-import type { Clock } from '../clock';
 import { hex } from '../hex';
+import type { Clock } from '../linkClock';
 import { CanMonitorCollector, type CanSurvey, type IdDigits } from '../monitor/collector';
 import {
   idFilter,

@@ -1,7 +1,7 @@
 import type { KvStore } from '../../platform/kvStore';
 import { getNamed, isText } from '../../platform/records';
-import type { Clock } from '../clock';
 import { hex } from '../hex';
+import type { Clock } from '../linkClock';
 import type { IdDigits } from '../monitor/collector';
 import { MONITOR_COMMAND_TIMEOUT_MS } from '../monitor/commands';
 import type { CanShadowStatus } from '../monitor/frames';
@@ -9,8 +9,8 @@ import { CanShadow } from '../monitor/shadow';
 import type { EngineStateMachine } from '../obd/engineState';
 import type { LinkFeed } from './feed';
 import type { Line, LinkRun } from './line';
+import type { LinkSnapshot } from './linkSnapshot';
 import type { LinkMemory } from './memory';
-import type { LinkSnapshot } from './snapshot';
 import type { SpeedSource } from './speedSource';
 
 /** Adapters that froze in the monitor on the road, with the chip and firmware they had then. */

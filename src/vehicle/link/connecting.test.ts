@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Elm327Emulator } from '../../devtools/emulator/adapter';
+import { GENUINE_PROFILE } from '../../devtools/emulator/emulatorProfiles';
 import { createLinkRig } from '../../devtools/emulator/linkRig';
-import { GENUINE_PROFILE } from '../../devtools/emulator/profiles';
 
 const OTHER_VIN = 'VF1TESTCAR0000009';
 

@@ -1,13 +1,13 @@
-import type { ConnectResult, LinkTransport } from '../adapters/transport';
-import type { Clock } from '../clock';
+import type { ConnectResult, LinkTransport } from '../adapters/linkTransport';
 import { quoteShape } from '../elm/quote';
+import type { Clock } from '../linkClock';
 import type { EngineStateMachine } from '../obd/engineState';
 import type { DeviceIdentity, DeviceList } from './devices';
 import type { LinkFeed } from './feed';
 import { type Line, LinkRun } from './line';
+import type { LinkErrorCode } from './linkSnapshot';
 import type { LinkMemory, RememberedAdapter } from './memory';
 import { isOwnDoing, ProbeFailedError, type SessionRunner } from './sessionRunner';
-import type { LinkErrorCode } from './snapshot';
 
 /** How long each of several adapters has to answer before the next is tried. */
 export const AUTO_CONNECT_WINDOW_MS = 8000;

@@ -1,8 +1,8 @@
 import type { Discovery, ScannedDevice, SearchOptions } from '../adapters/discovery';
 import { compareDevices, rankDevice } from '../adapters/ranking';
 import type { LinkFeed } from './feed';
+import type { LinkDevice } from './linkSnapshot';
 import type { LinkMemory } from './memory';
-import type { LinkDevice } from './snapshot';
 
 export interface DeviceIdentity {
   id: string;

@@ -1,9 +1,9 @@
 import { Emitter } from '../../platform/emitter';
-import type { Clock } from '../clock';
 import type { ExchangeRecord } from '../elm/exchange';
+import type { Clock } from '../linkClock';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import type { EngineState, RpmSample, SpeedSample } from '../obd/samples';
-import type { LinkEvent, LinkSnapshot } from './snapshot';
+import type { LinkEvent, LinkSnapshot } from './linkSnapshot';
 
 const FIRST_SNAPSHOT: LinkSnapshot = {
   link: 'idle',

@@ -1,6 +1,6 @@
-import type { LinkTransport } from '../adapters/transport';
-import { type Clock, Waits } from '../clock';
+import type { LinkTransport } from '../adapters/linkTransport';
 import { Elm327Session, SessionClosedError } from '../elm/session';
+import { type Clock, Waits } from '../linkClock';
 import type { CanShadow } from '../monitor/shadow';
 import type { ObdPoller } from '../obd/poller';
 

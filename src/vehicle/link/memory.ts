@@ -9,9 +9,9 @@ import {
   optional,
   orNull,
 } from '../../platform/records';
-import type { ConnectResult, GattTriple } from '../adapters/transport';
+import type { ConnectResult, GattTriple } from '../adapters/linkTransport';
 import type { VehicleReading } from '../obd/vehicleInit';
-import type { AdapterInfo, VehicleInfo } from './snapshot';
+import type { AdapterInfo, VehicleInfo } from './linkSnapshot';
 
 const ADAPTERS_KEY = 'vehicleLink.adapters';
 const CARS_KEY = 'vehicleLink.cars';

@@ -1,9 +1,9 @@
-import type { ConnectResult } from '../adapters/transport';
-import type { Clock } from '../clock';
+import type { ConnectResult } from '../adapters/linkTransport';
 import { type CommandSender, type ExchangeRecord, Priority } from '../elm/exchange';
 import { quoteShape } from '../elm/quote';
 import { SessionClosedError } from '../elm/session';
 import { hex } from '../hex';
+import type { Clock } from '../linkClock';
 import type { EngineStateMachine } from '../obd/engineState';
 import { hearAgain } from '../obd/pinnedEcu';
 import { interpretPoll, ObdPoller, type PollerConfig, type RpmPeriods } from '../obd/poller';
@@ -23,8 +23,8 @@ import type { CanListening } from './canListening';
 import type { DeviceIdentity, DeviceList } from './devices';
 import type { LinkFeed } from './feed';
 import type { Line, LinkRun } from './line';
+import type { AdapterInfo } from './linkSnapshot';
 import type { LinkMemory } from './memory';
-import type { AdapterInfo } from './snapshot';
 import type { SpeedSource } from './speedSource';
 import { retryVin, vinNote } from './vinRetries';
 

@@ -1,8 +1,8 @@
 import type { KvStore } from '../../platform/kvStore';
 import type { Discovery, SearchOptions } from '../adapters/discovery';
-import type { LinkTransport } from '../adapters/transport';
-import type { Clock } from '../clock';
+import type { LinkTransport } from '../adapters/linkTransport';
 import type { CommandSender, ExchangeRecord } from '../elm/exchange';
+import type { Clock } from '../linkClock';
 import type { CanSurvey } from '../monitor/collector';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import { formatSurvey } from '../monitor/surveyText';
@@ -15,9 +15,9 @@ import { Connecting, type ConnectOptions } from './connecting';
 import { type DeviceIdentity, DeviceList } from './devices';
 import { LinkFeed } from './feed';
 import { Line, type LinkRun } from './line';
+import { type LinkEvent, type LinkSnapshot, UNKNOWN_CAR } from './linkSnapshot';
 import { LinkMemory, type RememberedAdapter } from './memory';
 import { SessionRunner } from './sessionRunner';
-import { type LinkEvent, type LinkSnapshot, UNKNOWN_CAR } from './snapshot';
 import { SpeedSource } from './speedSource';
 
 export interface LinkDeps {

@@ -2,8 +2,8 @@ import type { EngineStateMachine } from '../obd/engineState';
 import { readVin } from '../obd/vin';
 import type { LinkFeed } from './feed';
 import type { LinkRun } from './line';
+import type { VehicleInfo } from './linkSnapshot';
 import type { LinkMemory } from './memory';
-import type { VehicleInfo } from './snapshot';
 
 /** Many cars tell their VIN only some time after the engine has started. */
 const RETRY_DELAYS_MS = [5000, 10_000, 15_000, 30_000, 60_000, 120_000];

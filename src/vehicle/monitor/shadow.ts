@@ -1,8 +1,8 @@
-import type { Clock } from '../clock';
 import type { ExchangeRecord } from '../elm/exchange';
 import { quoteShape, quoteText } from '../elm/quote';
 import { compact } from '../elm/replies';
 import type { IdleMonitor, RawSend } from '../elm/session';
+import type { Clock } from '../linkClock';
 import { CanMonitorCollector, type IdDigits } from './collector';
 import { START_MONITOR } from './commands';
 import { type Heard, testReopening } from './filterTest';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { Elm327Emulator } from '../../devtools/emulator/adapter';
-import type { EmulatorProfile } from '../../devtools/emulator/profiles';
+import type { EmulatorProfile } from '../../devtools/emulator/emulatorProfiles';
 import type { ExchangeRecord } from '../elm/exchange';
 import { Elm327Session } from '../elm/session';
 import { SimulatedTime } from '../virtualClock';

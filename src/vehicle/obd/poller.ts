@@ -1,7 +1,7 @@
-import { type Clock, Waits } from '../clock';
 import { type ExchangeRecord, Priority } from '../elm/exchange';
 import { parseVoltage } from '../elm/replies';
 import type { Elm327Session } from '../elm/session';
+import { type Clock, Waits } from '../linkClock';
 import { parseMode01 } from './answers';
 import type { EngineStateMachine } from './engineState';
 import { decodePid, decodeRpm, decodeSpeedMps, PID_BYTES, PID_RPM, PID_SPEED } from './pids';

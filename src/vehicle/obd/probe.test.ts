@@ -7,7 +7,7 @@ import {
   KLINE_PROFILE,
   STN_PROFILE,
   VLINKER_PROFILE,
-} from '../../devtools/emulator/profiles';
+} from '../../devtools/emulator/emulatorProfiles';
 import { Elm327Session } from '../elm/session';
 import { VirtualClock } from '../virtualClock';
 import { type ProbeOptions, probeAdapter, searchProtocols, warmReset } from './probe';

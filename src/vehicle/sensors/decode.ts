@@ -1,5 +1,5 @@
 import type { GnssFix, SensorCaptureEvents } from '../../platform/modules/sensorCapture';
-import { GNSS_FLAGS, type GnssRecord, type ImuBatch, type RawRow, type Vector3 } from './records';
+import { GNSS_FLAGS, type GnssRecord, type ImuBatch, type RawRow, type Vector3 } from './sensorRecords';
 
 /** Numbers per row: time, gyro, user acceleration, gravity, attitude. */
 export const MOTION_ROW = 14;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { device } from '../../platform/device';
 import { fake } from '../../platform/modules/sensorCapture.memory';
-import type { GnssRecord, ImuBatch } from './records';
+import type { GnssRecord, ImuBatch } from './sensorRecords';
 import { SensorService } from './service';
 
 beforeEach(() => {

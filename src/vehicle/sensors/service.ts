@@ -3,7 +3,7 @@ import { Emitter } from '../../platform/emitter';
 import { sensorCapture } from '../../platform/modules/sensorCapture';
 import { decodeImuBatch, toGnssRecord } from './decode';
 import { RateMeter } from './rateMeter';
-import type { GnssRecord, ImuBatch } from './records';
+import type { GnssRecord, ImuBatch } from './sensorRecords';
 import { startStillPhone } from './stillPhone';
 
 export const IMU_RATE_HZ = 100;

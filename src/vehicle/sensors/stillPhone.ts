@@ -1,5 +1,5 @@
 import { sensorCapture } from '../../platform/modules/sensorCapture';
-import type { MotionRow } from './records';
+import type { MotionRow } from './sensorRecords';
 
 const STEP_MS = 100;
 const ROW_US = 10_000;

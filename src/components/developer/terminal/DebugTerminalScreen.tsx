@@ -10,7 +10,7 @@ import { usePalette } from '../../../theme/palette';
 import { ScreenCard, ScreenNote, ScreenSection } from '../../../theme/section';
 import { T } from '../../../theme/text';
 import { TextField } from '../../../theme/textField';
-import type { LinkSnapshot } from '../../../vehicle/link/snapshot';
+import type { LinkSnapshot } from '../../../vehicle/link/linkSnapshot';
 import { ElmTerminal, QUICK_COMMANDS, type TerminalEntry } from './elmTerminal';
 
 /** Commands to the connected adapter, and its answers as they came. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { STN_PROFILE } from '../../../devtools/emulator/emulatorProfiles';
 import { driveWith } from '../../../devtools/emulator/linkRig';
 import { MAZDA_BROADCAST } from '../../../devtools/emulator/mazdaFrames';
-import { STN_PROFILE } from '../../../devtools/emulator/profiles';
 import { ElmTerminal } from './elmTerminal';
 
 /** A terminal in a car at 50 km/h. */

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../../i18n/provider';
 import type { TextKey } from '../../../i18n/strings';
-import { GlassFill } from '../../../theme/blur';
+import { GlassFill } from '../../../theme/glass';
 import { type ToneName, usePalette } from '../../../theme/palette';
 import { ScreenSection } from '../../../theme/section';
 import { BAR_RADIUS, BarItem, bar } from '../../hud/BottomBar';

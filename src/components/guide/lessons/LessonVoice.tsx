@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { formatDistance } from '../../../i18n/measures';
 import { useT } from '../../../i18n/provider';
 import { fill, type TextKey } from '../../../i18n/strings';
-import { useAudioOutput } from '../../../providers/audioOutput';
+import { useAudioOutput } from '../../../providers/useAudioOutput';
 import { usePalette } from '../../../theme/palette';
 import { ScreenSection } from '../../../theme/section';
 import { T } from '../../../theme/text';

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View, type ViewProps } from 'react-native';
 import Svg, { G, Path, Rect } from 'react-native-svg';
-import { BlurScope, BlurTarget } from '../../../theme/blur';
 import { DRAWING_MAX_FONT_SCALE } from '../../../theme/fontScale';
+import { BlurScope, BlurTarget } from '../../../theme/glass';
 import { Radius } from '../../../theme/measures';
 import { FontScaleLimit } from '../../../theme/text';
 import type { Rectangle } from './drawing';

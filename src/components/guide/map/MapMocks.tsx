@@ -1,7 +1,7 @@
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { useT } from '../../../i18n/provider';
 import type { TextKey } from '../../../i18n/strings';
-import { GlassFill } from '../../../theme/blur';
+import { GlassFill } from '../../../theme/glass';
 import { Radius } from '../../../theme/measures';
 import { type ToneName, usePalette } from '../../../theme/palette';
 import { T } from '../../../theme/text';

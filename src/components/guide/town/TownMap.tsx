@@ -1,4 +1,4 @@
-import { RoadClass } from '../../../nav/mapmatch/graph/format';
+import { RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import { MiniMap, type MiniMapProps } from '../map/LessonMap';
 import { BLOCKS, H, PARKS, roads, W } from './lessonTown';
 

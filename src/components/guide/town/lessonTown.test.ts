@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { writeGraph } from '../../../../maps/graph/writeGraph';
 import { rad } from '../../../nav/geo/angle';
 import { memorySource } from '../../../nav/mapmatch/graph/byteSource';
-import { COORD_SCALE, RoadClass } from '../../../nav/mapmatch/graph/format';
+import { COORD_SCALE, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
 import { routeManeuvers } from '../../../services/routing/search/maneuvers';

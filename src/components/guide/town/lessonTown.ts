@@ -1,7 +1,7 @@
 import type { TextKey } from '../../../i18n/strings';
 import { rad } from '../../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
-import { RoadClass } from '../../../nav/mapmatch/graph/format';
+import { RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import type { IconName } from '../../../platform/icon';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import { routeManeuvers } from '../../../services/routing/search/maneuvers';

@@ -1,7 +1,7 @@
 import { wrapAngle } from '../../../nav/geo/angle';
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
-import { Oneway, type RoadClass } from '../../../nav/mapmatch/graph/format';
-import type { EdgeEnd, NearestPoint, RoadExit, RoadGraph } from '../../../nav/mapmatch/graph/records';
+import { Oneway, type RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
+import type { EdgeEnd, NearestPoint, RoadExit, RoadGraph } from '../../../nav/mapmatch/graph/graphRecords';
 import { closestPoint, endHeading, startHeading } from '../../../nav/mapmatch/graph/roadGraph';
 import type { RouteEdge, RouteGraph, RouteNode } from '../../../services/routing/search/routeGraph';
 

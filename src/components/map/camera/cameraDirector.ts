@@ -3,7 +3,7 @@ import { nowMs } from '../../../platform/clock';
 import type { Insets } from '../../../platform/display';
 import type { CameraMove, MapCameraHandle, MapRegion } from '../../../platform/map';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
-import type { PlacingStep } from '../placing';
+import type { PlacingStep } from '../placingSteps';
 import {
   boundsOf,
   FRAME_KEEPS_BETWEEN,

@@ -6,7 +6,7 @@ import { useNews, useRuntime } from '../../../providers/runtime';
 import { refusedFix } from '../../../services/position/refusedFix';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import { isMoving, mapBearingDeg } from '../orientation/headingUp';
-import type { PlacingStep } from '../placing';
+import type { PlacingStep } from '../placingSteps';
 import { CameraDirector } from './cameraDirector';
 import type { Size } from './cameraMath';
 import type { CameraMode } from './cameraMode';

@@ -24,7 +24,7 @@ import {
   markedManeuver,
   pressedAlternative,
   stopMarks,
-} from './routeLine';
+} from './routeLineStart';
 
 /** The layers in which a finger finds an alternative. */
 export const ALTERNATIVE_PICK_LAYERS = [

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { deg, rad } from '../../../nav/geo/angle';
 import { getAppState, onAppState } from '../../../platform/appState';
 import { useRuntime } from '../../../providers/runtime';
-import type { Vector3 } from '../../../vehicle/sensors/records';
+import type { Vector3 } from '../../../vehicle/sensors/sensorRecords';
 import { useDisplayRotation } from './displayRotation';
 
 /** Degrees by which the map is to be turned on a phone that lies on its side while its picture doesn't turn. */

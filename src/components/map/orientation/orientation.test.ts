@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { rad } from '../../../nav/geo/angle';
 import type { ShownPosition } from '../../../services/position/shownPosition';
-import type { Vector3 } from '../../../vehicle/sensors/records';
+import type { Vector3 } from '../../../vehicle/sensors/sensorRecords';
 import { nextReading } from './compassHeading';
 import { headingUpRad, holdHeading, mapBearingDeg, travelHeadingRad, walkingCompass } from './headingUp';
 import { screenGravity, UPRIGHT, watchTurn } from './mapTurn';

@@ -9,7 +9,7 @@ import { fake as phone } from '../../../platform/modules/sensorCapture.memory';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import { type AppRuntime, provideRuntime } from '../../../services/runtime/appRuntime';
 import { fakeSource } from '../../../services/testing/fakeSource';
-import type { ImuBatch, Vector3 } from '../../../vehicle/sensors/records';
+import type { ImuBatch, Vector3 } from '../../../vehicle/sensors/sensorRecords';
 import { useCompassHeading } from './compassHeading';
 import { useMoving } from './headingUp';
 import { useMapTurn } from './mapTurn';

@@ -1,7 +1,7 @@
 import type { LocalFrame } from '../../geo/frame';
 import { atan2 } from '../../geo/portableMath';
-import { COORD_SCALE } from './format';
-import type { NearestPoint, RoadEdge, RoadLine } from './records';
+import { COORD_SCALE } from './graphFormat';
+import type { NearestPoint, RoadEdge, RoadLine } from './graphRecords';
 
 interface EdgeGeometry {
   lonLat: Float64Array;

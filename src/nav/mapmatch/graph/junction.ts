@@ -1,4 +1,4 @@
-import type { RoadExit } from './records';
+import type { RoadExit } from './graphRecords';
 
 /** One way on at a junction, with all that choosing a way asks of the road there. */
 export interface WayOn extends RoadExit {

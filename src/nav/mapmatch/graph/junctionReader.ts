@@ -1,5 +1,5 @@
 import type { LocalFrame } from '../../geo/frame';
-import { idTile, RestrictionKind } from './format';
+import { idTile, RestrictionKind } from './graphFormat';
 import { Junction, type WayOn } from './junction';
 import { JunctionTile } from './junctionTile';
 import type { Restriction, Tile } from './tile';

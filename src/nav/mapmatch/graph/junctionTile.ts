@@ -1,6 +1,6 @@
 import type { LocalFrame } from '../../geo/frame';
 import { atan2 } from '../../geo/portableMath';
-import { COORD_SCALE, Oneway } from './format';
+import { COORD_SCALE, Oneway } from './graphFormat';
 import type { WayOn } from './junction';
 import type { Restriction, Tile } from './tile';
 import type { Cached } from './tileCache';

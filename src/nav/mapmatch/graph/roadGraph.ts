@@ -1,15 +1,15 @@
 import type { LatLon, LocalFrame } from '../../geo/frame';
 import type { ByteSource } from './byteSource';
 import { closestPoint, type TileEdge } from './edge';
-import { COORD_SCALE, GRAPH_FORMAT, GRAPH_MAGIC, HEADER_BYTES, idTile, tileXY } from './format';
+import { COORD_SCALE, GRAPH_FORMAT, GRAPH_MAGIC, HEADER_BYTES, idTile, tileXY } from './graphFormat';
+import type { NearestPoint, RoadExit, RoadGraph } from './graphRecords';
 import type { Junction } from './junction';
 import { JunctionReader } from './junctionReader';
-import type { NearestPoint, RoadExit, RoadGraph } from './records';
 import { Tile, type TileNode } from './tile';
 import { TileCache } from './tileCache';
 
 export { closestPoint, endHeading, geometryLength, startHeading, TileEdge } from './edge';
-export { tileXY } from './format';
+export { tileXY } from './graphFormat';
 
 const DEFAULT_CACHE_TILES = 128;
 

@@ -10,8 +10,8 @@ import {
   SPATIAL_BYTES,
   TILE_HEADER_BYTES,
   VERTEX_BYTES,
-} from './format';
-import type { EdgeEnd, RoadNode } from './records';
+} from './graphFormat';
+import type { EdgeEnd, RoadNode } from './graphRecords';
 import type { Cached } from './tileCache';
 
 export interface Restriction {

@@ -2,7 +2,7 @@ import type { LatLon, LocalFrame } from '../../geo/frame';
 import type { AlignPoint } from '../align';
 import { DEFAULT_EKF_CONFIG, type EkfConfig, type EkfParams } from '../ekf';
 import { GnssLagEstimator } from '../gnssLag';
-import type { RoadGraph } from '../graph/records';
+import type { RoadGraph } from '../graph/graphRecords';
 import { ImuProcessor } from '../imu';
 import type { NavFix, NavSpeed } from '../inputs';
 import { GnssIntegrity } from '../integrity/judge';

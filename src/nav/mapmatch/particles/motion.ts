@@ -1,7 +1,7 @@
 import { wrap } from '../../geo/angle';
 import { clamp, cos, sin } from '../../geo/portableMath';
-import { EdgeFlag, NodeFlag, RoadClass } from '../graph/format';
-import type { RoadExit } from '../graph/records';
+import { EdgeFlag, NodeFlag, RoadClass } from '../graph/graphFormat';
+import type { RoadExit } from '../graph/graphRecords';
 import type { OdometryChunk } from '../odometry';
 import type { MapMatchConfig } from './config';
 import { alignToRoad, edgeLength, headingAlong, putOnRoad } from './placing';

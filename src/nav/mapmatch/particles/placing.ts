@@ -1,7 +1,7 @@
 import { wrap } from '../../geo/angle';
 import { atan2 } from '../../geo/portableMath';
-import { Oneway } from '../graph/format';
-import type { RoadEdge } from '../graph/records';
+import { Oneway } from '../graph/graphFormat';
+import type { RoadEdge } from '../graph/graphRecords';
 import type { Particles } from './store';
 
 export function edgeLength(edge: RoadEdge): number {

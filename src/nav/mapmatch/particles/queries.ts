@@ -1,6 +1,6 @@
 import { circularSpread, wrap } from '../../geo/angle';
 import { atan2, cos, hypot, sin, square } from '../../geo/portableMath';
-import type { RoadEdge } from '../graph/records';
+import type { RoadEdge } from '../graph/graphRecords';
 import type { RoadWeight } from './output';
 import { edgeLength, headingAlong, isAgainstOneway, nearerDirection } from './placing';
 import type { Circle, FilterState } from './state';

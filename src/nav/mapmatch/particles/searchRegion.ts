@@ -1,5 +1,5 @@
 import { clamp, hypot } from '../../geo/portableMath';
-import type { RoadEdge } from '../graph/records';
+import type { RoadEdge } from '../graph/graphRecords';
 import { isAgainstOneway, putOnRoad } from './placing';
 import type { Circle, FilterState, RoadSpan, RoadSpans } from './state';
 import { neutralHistory } from './turns';

@@ -1,6 +1,6 @@
 import { wrap } from '../../geo/angle';
 import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
-import type { RoadEdge } from '../graph/records';
+import type { RoadEdge } from '../graph/graphRecords';
 import type { OdometryTotals } from '../odometry';
 import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing';
 import { placeAlong, roadsIn } from './searchRegion';

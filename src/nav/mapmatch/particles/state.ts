@@ -1,4 +1,4 @@
-import type { RoadExit, RoadGraph } from '../graph/records';
+import type { RoadExit, RoadGraph } from '../graph/graphRecords';
 import type { FilterOutput } from './cloud';
 import type { MapMatchConfig } from './config';
 import { Rng } from './rng';

@@ -1,9 +1,9 @@
 import type { LocalFrame } from '../../geo/frame';
-import type { RoadGraph } from '../graph/records';
+import type { RoadGraph } from '../graph/graphRecords';
 import type { ImuSample } from '../imu';
 import type { NavFix, NavSpeed, WheelSample } from '../inputs';
 import { Rng } from '../particles/rng';
-import { type CarOptions, carReadings, DEFAULT_CAR } from './car';
+import { type CarOptions, carReadings, DEFAULT_CAR } from './carReadings';
 import { cityLegs, type Leg, move, type TrueMotion } from './motion';
 import { drivenPath, type MapErrors } from './path';
 import { DEFAULT_PHONE, type PhoneOptions, phoneSamples } from './phone';

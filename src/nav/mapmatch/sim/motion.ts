@@ -1,6 +1,6 @@
 import type { LatLon, LocalFrame } from '../../geo/frame';
-import { NodeFlag } from '../graph/format';
-import type { RoadGraph } from '../graph/records';
+import { NodeFlag } from '../graph/graphFormat';
+import type { RoadGraph } from '../graph/graphRecords';
 import type { Rng } from '../particles/rng';
 import { type DrivenPath, sample, speedsAlong, stepAt } from './path';
 import type { RouteStep } from './route';

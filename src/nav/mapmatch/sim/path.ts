@@ -1,7 +1,7 @@
 import { wrap } from '../../geo/angle';
 import { clamp } from '../../geo/portableMath';
-import { EdgeFlag, Oneway, RoadClass } from '../graph/format';
-import type { RoadGraph } from '../graph/records';
+import { EdgeFlag, Oneway, RoadClass } from '../graph/graphFormat';
+import type { RoadGraph } from '../graph/graphRecords';
 import type { RouteStep } from './route';
 
 /** Distance between two points of a path. */

@@ -1,5 +1,5 @@
-import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../graph/format';
-import type { RoadExit, RoadGraph } from '../graph/records';
+import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../graph/graphFormat';
+import type { RoadExit, RoadGraph } from '../graph/graphRecords';
 import type { Rng } from '../particles/rng';
 
 /** One directed edge of a drive. */

@@ -1,6 +1,6 @@
 import { atan2 } from '../../../nav/geo/portableMath';
 import { closestPoint } from '../../../nav/mapmatch/graph/edge';
-import type { RoadLine } from '../../../nav/mapmatch/graph/records';
+import type { RoadLine } from '../../../nav/mapmatch/graph/graphRecords';
 
 export type Point = readonly [east: number, north: number];
 

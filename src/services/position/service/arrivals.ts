@@ -1,7 +1,7 @@
 import { DRIVE_OFF_KPH } from '../../../nav/mapmatch/navigator/config';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
 import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
-import type { GnssRecord, MotionRow } from '../../../vehicle/sensors/records';
+import type { GnssRecord, MotionRow } from '../../../vehicle/sensors/sensorRecords';
 import { isSimulated, takeFix, toImuSample, toNavSpeed } from '../inputs';
 import { saveCalibration } from './carMemory';
 import { noteDriveEnd } from './driveNotes';

@@ -1,5 +1,5 @@
 import { DEFAULT_WHEEL_YAW_CALIBRATION_CONFIG } from '../../../nav/mapmatch/wheelYawCalibrator';
-import { UNKNOWN_CAR } from '../../../vehicle/link/snapshot';
+import { UNKNOWN_CAR } from '../../../vehicle/link/linkSnapshot';
 import { savePhone } from './phoneDrive';
 import type { PositionState } from './state';
 import { readPosesAnew, saveParkedPose } from './storedPoses';

@@ -1,6 +1,6 @@
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
-import { UNKNOWN_CAR } from '../../../vehicle/link/snapshot';
+import { UNKNOWN_CAR } from '../../../vehicle/link/linkSnapshot';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { nameCar, noteStorage, saveCalibration, takeCar } from './carMemory';
 import { newRun, type PositionState } from './state';

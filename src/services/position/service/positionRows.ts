@@ -1,4 +1,4 @@
-import { MAPMATCH_TOP } from '../../../triplog/ulog/records';
+import { MAPMATCH_TOP } from '../../../triplog/ulog/ulogRecords';
 import type { ShownPosition } from '../shownPosition';
 import type { PositionState } from './state';
 

@@ -1,6 +1,6 @@
 import { Elm327Emulator } from '../../../devtools/emulator/adapter';
+import { STN_PROFILE } from '../../../devtools/emulator/emulatorProfiles';
 import { createLinkRig } from '../../../devtools/emulator/linkRig';
-import { STN_PROFILE } from '../../../devtools/emulator/profiles';
 import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';

@@ -1,4 +1,4 @@
-import { EdgeFlag } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag } from '../../../nav/mapmatch/graph/graphFormat';
 import type { WayOn } from '../../../nav/mapmatch/graph/junction';
 import type { RouteStart } from './snapping';
 

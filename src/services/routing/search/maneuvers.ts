@@ -1,8 +1,8 @@
 import { rad, wrapAngle } from '../../../nav/geo/angle';
 import { bearingRad } from '../../../nav/geo/geodesy';
 import { endHeading, geometryLength, startHeading } from '../../../nav/mapmatch/graph/edge';
-import { EdgeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
-import type { RoadExit } from '../../../nav/mapmatch/graph/records';
+import { EdgeFlag, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
+import type { RoadExit } from '../../../nav/mapmatch/graph/graphRecords';
 import type { Maneuver, ManeuverKind } from '../maneuver';
 import type { PlanLeg, RoutePlan } from '../routePlan';
 import { legCoordinates, legLengthM } from './planLegs';

@@ -1,5 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
-import { EdgeFlag, NodeFlag } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag } from '../../../nav/mapmatch/graph/graphFormat';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import type { PlanLeg, RoutePlan } from '../routePlan';
 import type { AvoidFactors } from './avoidFactors';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { rad } from '../../../nav/geo/angle';
-import { EdgeFlag, NodeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import {
   congestion,
   congestionAt,

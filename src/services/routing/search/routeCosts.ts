@@ -1,5 +1,5 @@
 import { rad } from '../../../nav/geo/angle';
-import { EdgeFlag, NodeFlag, RoadClass } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import { nodeDegree } from '../../../nav/mapmatch/graph/roadGraph';
 
 // Taken out of their tables once: the search asks for them a million times a second.

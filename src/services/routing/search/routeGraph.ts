@@ -1,5 +1,5 @@
+import type { NearestPoint, RoadEdge, RoadExit, RoadNode } from '../../../nav/mapmatch/graph/graphRecords';
 import { Junction } from '../../../nav/mapmatch/graph/junction';
-import type { NearestPoint, RoadEdge, RoadExit, RoadNode } from '../../../nav/mapmatch/graph/records';
 
 export interface RouteEdge extends RoadEdge {
   readonly lengthM: number;

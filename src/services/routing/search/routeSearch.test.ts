@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { cityRoads, openRoads } from '../../../../bench/roads';
+import { cityRoads, openRoads } from '../../../../bench/cityRoads';
 import { rad } from '../../../nav/geo/angle';
-import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
 import type { RoutePlan } from '../routePlan';

@@ -1,7 +1,7 @@
 import { rad } from '../../../nav/geo/angle';
 import { DEGREE_M, type LatLon, type LocalFrame } from '../../../nav/geo/frame';
 import { cos } from '../../../nav/geo/portableMath';
-import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/format';
+import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import type { WayOn } from '../../../nav/mapmatch/graph/junction';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import { nowMs } from '../../../platform/clock';

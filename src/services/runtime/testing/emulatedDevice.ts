@@ -9,7 +9,7 @@ import { fake as sensors } from '../../../platform/modules/sensorCapture.memory'
 import { fake as bluetooth } from '../../../platform/modules/vehicleLink.memory';
 import { fake as permissions } from '../../../platform/permissions.memory';
 import { fake as reports } from '../../../platform/reports.memory';
-import { createClock } from '../../../vehicle/clock';
+import { createClock } from '../../../vehicle/linkClock';
 import { provideServices } from '../buildRuntime';
 
 /** A phone on which the app was never started. The services themselves are the app's own; they need fake timers. */

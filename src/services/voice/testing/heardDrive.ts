@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { openRoads } from '../../../../bench/roads';
+import { openRoads } from '../../../../bench/cityRoads';
 import { LANGUAGES, type Language } from '../../../i18n/languages';
 import type { TextKey } from '../../../i18n/strings';
 import type { LatLon } from '../../../nav/geo/frame';

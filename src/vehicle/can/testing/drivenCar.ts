@@ -1,11 +1,11 @@
 import { Elm327Emulator } from '../../../devtools/emulator/adapter';
 import { type DriveProfile, profileAt } from '../../../devtools/emulator/driveProfile';
+import { type BroadcastMessage, STN_PROFILE } from '../../../devtools/emulator/emulatorProfiles';
 import { createLinkRig } from '../../../devtools/emulator/linkRig';
 import { wheelSpeeds } from '../../../devtools/emulator/mazdaFrames';
-import { type BroadcastMessage, STN_PROFILE } from '../../../devtools/emulator/profiles';
 import { Emitter } from '../../../platform/emitter';
 import type { SpeedSample } from '../../obd/samples';
-import type { ImuBatch } from '../../sensors/records';
+import type { ImuBatch } from '../../sensors/sensorRecords';
 import { CanWheelSpeed } from '../canWheelSpeed';
 import type { ReportAttributes } from '../carReports';
 

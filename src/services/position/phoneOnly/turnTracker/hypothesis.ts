@@ -1,6 +1,6 @@
 import { wrap } from '../../../../nav/geo/angle';
 import { atan2, clamp, cos, sin } from '../../../../nav/geo/portableMath';
-import type { RoadEdge, RoadGraph } from '../../../../nav/mapmatch/graph/records';
+import type { RoadEdge, RoadGraph } from '../../../../nav/mapmatch/graph/graphRecords';
 import type { TurnTrackerConfig } from './trackerConfig';
 
 /** What a weight was given or taken for; the ledger sums it up for whoever studies a drive. */

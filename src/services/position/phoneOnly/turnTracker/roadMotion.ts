@@ -1,6 +1,6 @@
 import { rad, wrap } from '../../../../nav/geo/angle';
 import { cos, log, sin, square } from '../../../../nav/geo/portableMath';
-import type { RoadExit } from '../../../../nav/mapmatch/graph/records';
+import type { RoadExit } from '../../../../nav/mapmatch/graph/graphRecords';
 import {
   type Cause,
   copyOf,

@@ -1,5 +1,5 @@
+import type { ConnectResult } from '../adapters/linkTransport';
 import type { RankResult } from '../adapters/ranking';
-import type { ConnectResult } from '../adapters/transport';
 import type { CanShadowStatus } from '../monitor/frames';
 import type { EngineState, PollStats, RpmSample, SpeedSample } from '../obd/samples';
 import type { AdapterCapabilities, VehicleReading } from '../obd/vehicleInit';

@@ -1,7 +1,7 @@
 import { rad } from '../geo/angle';
 import { DEGREE_M, type LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
-import { once } from './remember';
+import { once } from './answerCache';
 import type { SearchFile } from './searchFile';
 
 /** How far a settlement reaches by its tag, in metres. */

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { remember } from './remember';
+import { remember } from './answerCache';
 
 it('makes an answer once, but never keeps all answers of a long drive', () => {
   const make = vi.fn((key: number) => `${key}`);

@@ -1,5 +1,5 @@
 import { compact } from '../../vehicle/elm/replies';
-import type { EmulatorProfile } from './profiles';
+import type { EmulatorProfile } from './emulatorProfiles';
 
 /** Lets an id through when it equals the pattern in the bits of the mask. */
 export interface IdFilter {

@@ -1,5 +1,5 @@
 import type { CanWindow } from '../../vehicle/monitor/frames';
-import type { GnssRecord, MotionRow, RawRow } from '../../vehicle/sensors/records';
+import type { GnssRecord, MotionRow, RawRow } from '../../vehicle/sensors/sensorRecords';
 import type {
   AppStatsRow,
   MapMatchRow,

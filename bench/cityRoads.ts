@@ -12,7 +12,7 @@ import {
   REF_BYTES,
   TILE_HEADER_BYTES,
   VERTEX_BYTES,
-} from '../src/nav/mapmatch/graph/format';
+} from '../src/nav/mapmatch/graph/graphFormat';
 import { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
 import type { SharedRoadGraph } from '../src/services/offline-map/roadGraphFile';
 

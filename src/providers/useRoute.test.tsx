@@ -3,7 +3,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { type AppRuntime, provideRuntime } from '../services/runtime/appRuntime';
 import { fakeSource } from '../services/testing/fakeSource';
-import { useHeldRoute, useRoute } from './route';
+import { useHeldRoute, useRoute } from './useRoute';
 
 const HOME = { lat: 46.48, lon: 30.72, name: 'Home' };
 

@@ -1,6 +1,6 @@
 import { hex } from '../../vehicle/hex';
-import { type EmulatorProfile, isCan } from './profiles';
-import { type AdapterSettings, BROADCAST_HEADER, passes } from './settings';
+import { type AdapterSettings, BROADCAST_HEADER, passes } from './adapterSettings';
+import { type EmulatorProfile, isCan } from './emulatorProfiles';
 
 export interface EmulatedVehicle {
   ignition: boolean;

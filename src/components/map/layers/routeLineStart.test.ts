@@ -2,7 +2,14 @@ import { describe, expect, it } from 'vitest';
 import { LocalFrame } from '../../../nav/geo/frame';
 import type { Feature } from '../../../platform/map';
 import type { GuidanceStep, RouteSnapshot } from '../../../services/routing/routeSnapshot';
-import { farStart, lineStart, lineToNext, markedManeuver, pressedAlternative, stopMarks } from './routeLine';
+import {
+  farStart,
+  lineStart,
+  lineToNext,
+  markedManeuver,
+  pressedAlternative,
+  stopMarks,
+} from './routeLineStart';
 
 const frame = new LocalFrame({ lat: 46.4, lon: 30.7 });
 /** A street to the east with a bend after 10 m. */

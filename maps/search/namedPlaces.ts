@@ -1,7 +1,7 @@
 import { fold } from '../../src/nav/search/fold';
 import { type Box, distanceM, type Extract, type Position } from '../osm/extract';
 import { SETTLEMENT_KINDS, type SettlementKind, type Settlements } from '../places/settlements';
-import { findFeatures, otherNamesOf } from './features';
+import { findFeatures, otherNamesOf } from './findFeatures';
 import type { House } from './writeSearch';
 
 /** A settlement, or a named place in or outside of one, such as a suburb. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { namesOf, romanize } from './names';
+import { namesOf, romanize } from './mapNames';
 
 // Mostly the examples of the official table.
 test.each([

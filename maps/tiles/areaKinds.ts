@@ -1,5 +1,5 @@
 import type { Described, Tags } from './feature';
-import { namesOf } from './names';
+import { namesOf } from './mapNames';
 
 /** Layer and class of land and water by tags; an area takes the first entry of each layer that fits. */
 const AREAS: [layer: string, areaClass: string, tags: Record<string, string[]>][] = [

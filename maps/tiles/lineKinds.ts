@@ -1,5 +1,5 @@
 import type { Described, Tags } from './feature';
-import { namesOf } from './names';
+import { namesOf } from './mapNames';
 
 /** Road classes by the tag `highway`, with the zoom from which they help to find one's way. */
 const ROADS: Record<string, [roadClass: string, minZoom: number]> = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createClock, Waits } from './clock';
+import { createClock, Waits } from './linkClock';
 import { SimulatedTime, VirtualClock } from './virtualClock';
 
 test('waits end early, all at once and for good', async () => {
