@@ -13,9 +13,9 @@ export interface TraceEvent {
   ph: string;
   pid: number;
   tid: number;
-  /** Microseconds of the day, … */
+  /** Microseconds on the clock. */
   ts: number;
-  /** … and of the thread's own work, which a busy machine doesn't stretch. */
+  /** Microseconds of the thread's own work, which a busy machine doesn't stretch. */
   tts?: number;
   tdur?: number;
 }

@@ -18,9 +18,9 @@ export interface ReplayOptions {
   roads: TiledRoadGraph | null;
   /** Turn by the rear wheels instead of the phone's gyro. */
   wheelYaw?: boolean;
-  /** Where the driver says the car is after the first batch, when its speed is known, … */
+  /** Where the driver says the car is, after the first batch, when its speed is known, or after `positionUs`. */
   position?: DriverPosition;
-  /** … or after a later one. */
+  /** When the driver says where the car is, if not at once. */
   positionUs?: number;
   onBatch?(tUs: number, estimate: NavigatorEstimate | null, nav: Navigator): void;
   onFix?(fix: NavFix, outcome: FixOutcome): void;

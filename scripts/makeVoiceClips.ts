@@ -24,14 +24,14 @@ const VOICES = [
 
 const WORDS_PER_MINUTE = 155;
 
-/** All speech is brought to one loudness; full scale is 1. … */
+/** All speech is brought to one loudness; full scale is 1. */
 const LOUDNESS = 0.13;
-/** … What becomes louder than this is bent, not cut, towards the peak. */
+/** What becomes louder than this is bent, not cut, towards the peak. */
 const BEND = 0.4;
 const PEAK = 0.7;
-/** Quieter than this is the silence around a sentence, … */
+/** Quieter than this is the silence around a sentence. */
 const SILENCE = 0.008;
-/** … of which this much stays, faded, so that no sound is cut. */
+/** So much of the silence around a sentence stays, faded, so that no sound is cut. */
 const MARGIN_S = 0.015;
 
 async function main(): Promise<void> {

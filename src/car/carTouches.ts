@@ -10,9 +10,9 @@ export interface Touch {
 
 /** A finger that stays within this many points has tapped. */
 const TAP_PT = 8;
-/** A map is flung by how the finger moved last, … */
+/** A map is flung by how the finger moved last, within this time. */
 const FLUNG_WITHIN_MS = 100;
-/** … if that was fast enough, in points per second. */
+/** A slower finger lets go of the map without flinging it. Points per second. */
 const FLUNG_FROM = 200;
 
 /** Tells of touches as cars do: what the fingers mean, not where they are. */

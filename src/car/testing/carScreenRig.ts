@@ -21,7 +21,7 @@ type Shown = { [Call in keyof CarScreen as Call extends `set${infer What}` ? Wha
 export class FakeCar {
   /** By name, in the order of the calls. */
   calls: string[] = [];
-  /** What was last set: "Route", "Notice", … */
+  /** What was last set, by its name, such as "Route" or "Notice". */
   shown: Partial<Shown> = {};
   carNotes: { text: string; problem: boolean }[] = [];
   request: { navigate: boolean; uri: string } | null = null;

@@ -2,9 +2,9 @@
 const DOT_ROOM = 36;
 
 export interface Stacks {
-  /** Points from the map's upper edge to the end of the upper cards, … */
+  /** Points from the map's upper edge to the end of the upper cards. */
   top: number;
-  /** … and from its lower edge to the beginning of the lower ones; 0 without any. */
+  /** Points from the map's lower edge to the beginning of the lower cards; 0 without any. */
   bottom: number;
 }
 

@@ -64,9 +64,9 @@ export type TopCard =
 export type BottomCard = 'heldRoute' | 'atStop' | 'passedStop' | 'pin' | 'tourInvite' | 'lessonsInvite';
 
 export interface HomeCards {
-  /** The status row has more to tell, … */
+  /** The status row has more to tell and can unfold. */
   expandable: boolean;
-  /** … and does so. */
+  /** The status row is unfolded. */
   expanded: boolean;
   /** Below the status row, from above. */
   top: TopCard[];

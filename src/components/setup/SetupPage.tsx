@@ -8,9 +8,9 @@ import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
 
 interface SetupPageProps {
-  /** Stays above the content, … */
+  /** Stays above the content while that scrolls. */
   top?: ReactNode;
-  /** … and the way on below it, within reach of the thumb. */
+  /** The way on stays below the content, within reach of the thumb. */
   bottom: ReactNode;
   children: ReactNode;
 }

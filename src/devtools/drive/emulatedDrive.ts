@@ -12,9 +12,9 @@ import type { CarMotion } from '../emulator/mazdaFrames';
 import { type RoadLine, roadLine, roadUnder, spotOnLine } from './roadLine';
 import { type DrivePoint, RouteDrive } from './routeDrive';
 
-/** Road laid at a time, … */
+/** So much road is laid at a time. */
 const ROAD_AHEAD_M = 3000;
-/** … and what is left of it when the next is laid. */
+/** The next road is laid when no more than this is left. */
 const ROAD_LEFT_M = 600;
 /** The navigator carries the dot on through a pause of the app, and has done so after this time. */
 const DOT_CAUGHT_UP_MS = 2000;

@@ -169,7 +169,7 @@ export class GnssLagEstimator {
 
 /**
  * Squared distances between the points of `b` and those of `a` after the best rotation, scale and shift of `a`:
- * what is left is a difference of shape. Both are lists of e, n, e, n, …
+ * what is left is a difference of shape. Both lists hold e and n by turns.
  */
 export function similarityResidual(a: readonly number[], b: readonly number[]): number {
   const count = a.length / 2;

@@ -43,9 +43,9 @@ export const DEFAULT_IMU_CONFIG = {
   /** rad/s, RMS of a second: a phone in its mount. */
   mountedRmsRadS: 0.08,
   remountUs: 3_000_000,
-  /** m/s² that a turn may lack in sideways acceleration, … */
+  /** m/s² that a turn may lack in sideways acceleration, besides `lateralMissShare`. */
   lateralMissMS2: 1,
-  /** … and the share of the expected acceleration on top. */
+  /** Share of the expected acceleration that a turn may lack on top. */
   lateralMissShare: 0.3,
   /** Samples. */
   lateralWindow: 50,

@@ -1,9 +1,9 @@
 import { elapsedMs } from './elapsed';
 import type { SpeedLimit } from './speedAhead';
 
-/** A limit must last this long to be shown where none is shown, … */
+/** A limit must last this long to be shown where none is shown. */
 const FIRST_MS = 1000;
-/** … and this long to take the place of another, or to clear it. */
+/** A limit, or none, must last this long to take the place of another limit. */
 const CHANGE_MS = 2000;
 
 /** Keeps the shown limit from flickering while the car passes side roads and bridges. */

@@ -29,9 +29,9 @@ export interface RoadCandidate {
 }
 
 const LEAST_SPREAD_M = 10;
-/** From this speed on the heading tells which road and which way, … */
+/** From this speed on the heading tells which road the car is on, and which way it drives there. */
 const HEADING_FROM_MPS = 3;
-/** … within this angle. */
+/** The car's heading fits a road within this angle. */
 const HEADING_WITHIN_RAD = rad(35);
 /** Nobody drives through a yard at 40 km/h. */
 const NO_YARDS_FROM_MPS = 11;

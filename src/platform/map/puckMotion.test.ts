@@ -34,7 +34,7 @@ describe('the puck between fed positions', () => {
     let motion: PuckMotion | null = null;
     const places: number[] = [];
     for (let ms = 0; ms < 2000; ms += 20) {
-      // Positions come a little early, late, early…
+      // Positions come a little early and a little late by turns.
       const jitterMs = ms % 200 === 0 ? 0 : 20;
       if (ms % 100 === jitterMs) motion = feedPuck(motion, feed({ lat: ms + 100 }), ms);
       if (motion && ms >= 500) places.push(puckPose(motion, ms).lat);

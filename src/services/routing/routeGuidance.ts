@@ -9,14 +9,14 @@ import type { GuidanceStep } from './routeSnapshot';
 import { elapsedS } from './search/tripSearch';
 
 export const DEFAULT_GUIDANCE = {
-  /** The car is off the route from this distance on, … */
+  /** Within this distance of the route the car is never off it. */
   offMinM: 40,
-  /** … or from this many times the radius of its uncertainty, if that is more. */
+  /** An uncertain car is not off the route within this many times the radius of its uncertainty. */
   offAccuracyFactor: 1.5,
-  /** How long and how far the car is off the route before that is believed, … */
+  /** The car is off the route for so long and so far before that is believed. */
   offHoldS: 4,
   offHoldM: 30,
-  /** … and how far while it still has to reach the route for the first time. */
+  /** In place of `offHoldM`, while the car still has to reach the route for the first time. */
   joinHoldM: 200,
   /** The car is looked for this far behind and ahead of its last place on the route. */
   backM: 100,
@@ -27,9 +27,9 @@ export const DEFAULT_GUIDANCE = {
   headingMinSpeedMps: 3,
   /** How far the road may turn from the car's heading. */
   headingTolRad: rad(75),
-  /** The destination or a stop is reached within this distance, … */
+  /** The destination or a stop is reached within this distance of it. */
   arriveM: 30,
-  /** … but only when the route leads there within this one. */
+  /** The car arrives only with less than this left to drive: the road may pass close by long before its end. */
   arriveNearEndM: 300,
   /** A maneuver stays the next one until the car is this far beyond it. */
   passedM: 10,

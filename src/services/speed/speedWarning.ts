@@ -1,8 +1,8 @@
 import { elapsedMs } from '../../nav/speed/elapsed';
 
-/** The speed has to be over the line for so long, … */
+/** The speed has to be over the line for so long before the driver is warned. */
 const HOLD_MS = 1500;
-/** … and the warning lasts until it is this far below. */
+/** The warning lasts until the speed is this far below the line. */
 const RELEASE_KPH = 3;
 /** A warning outlives so long without a speed or a limit. */
 const LONGEST_GAP_MS = 30_000;

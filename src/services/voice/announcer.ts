@@ -4,17 +4,17 @@ import type { GuidanceStep, PlanReason } from '../routing/routeSnapshot';
 import { spokenDistanceAtLeastM, spokenDistanceM } from './spokenDistances';
 
 export interface AnnouncerConfig {
-  /** A maneuver is told ahead from at least so far, … */
+  /** A maneuver is told ahead from at least so far. */
   prepareMinM: number;
-  /** … or from so many seconds of driving. */
+  /** A fast car is told ahead from farther: from so many seconds of driving. */
   prepareS: number;
-  /** It is told again at the maneuver from at least so far, … */
+  /** A maneuver is told again, as the driver gets there, from at least so far. */
   nowMinM: number;
-  /** … and in any case before the car has to begin its turn, … */
+  /** The car begins its turn this far before the maneuver, and has to be told and slow by then. */
   nowTurnStartM: number;
-  /** … with the time to say it … */
+  /** It takes so long to say what to do. */
   nowSayS: number;
-  /** … and the way to brake for the turn. */
+  /** The car brakes like this for a turn, once the driver was told. */
   nowBrakeMps2: number;
   /** Telling it ahead pays only this long before it is told again. */
   minGapS: number;

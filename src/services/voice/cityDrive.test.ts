@@ -13,9 +13,9 @@ const HOME = place(255, 2700);
 const WORK = { ...place(70, 3000), stops: [{ ...centre, key: 'shop' }] };
 const ERRANDS = [160, 320, 200, 20, 120, 280].map(bearingDeg => place(bearingDeg, 3300));
 
-/** Metres since the turn before: from here on there is time to tell a turn ahead, … */
+/** Metres since the turn before from which on there is time to tell a turn ahead. */
 const ROOM_M = 160;
-/** … and up to here it may be told only together with that one. */
+/** Up to so many metres after another turn, a turn may be told only together with that one. */
 const AT_ONCE_M = 20;
 
 it('tells every turn of a long drive once ahead and once in time, and every danger once', async () => {

@@ -12,9 +12,9 @@ export const FRAME_KEEPS = 0.4;
 /** The same between cards that really are there: behind them nothing would be seen. */
 export const FRAME_KEEPS_BETWEEN = 0.1;
 export const FRAME_MAX_ZOOM = 18;
-/** A flung map goes on for so long at the finger's speed, … */
+/** A flung map goes as far as the finger would at its speed in this time. */
 export const FLING_S = 0.3;
-/** … slowing down over this time. */
+/** A flung map slows down to rest over this time. */
 export const FLING_EASE_MS = 600;
 
 export interface Size {

@@ -8,11 +8,11 @@ import type { RouteStep } from './route';
 const STEP_M = 0.5;
 /** From the middle of a two-way road to the middle of the right lane. */
 const LANE_M = 1.8;
-/** The driver steers for the point of the lane this far ahead, … */
+/** The driver steers for the point of the lane this far ahead. */
 const LOOK_AHEAD_M = 7;
-/** … in no tighter circle than cars can drive, … */
+/** Cars can drive in no tighter circle. */
 const TIGHTEST_M = 5.5;
-/** … and turns the wheel from straight to that within this distance. */
+/** The driver turns the wheel from straight to the tightest circle within this distance. */
 const STEERING_M = 4;
 const LEAVING_M = 60;
 

@@ -18,9 +18,9 @@ import { label } from './routeTexts';
 import { saveRoute } from './savedRoute';
 import { runSlice } from './searchSlices';
 
-/** Roads of the route so far seem so much quicker to a search that is to keep to them, … */
+/** A search that is to keep to the roads of the route so far takes them for so much quicker. */
 const KEPT_ROAD_FACTOR = 0.6;
-/** … and what it finds is taken while it is at most this much slower than the fastest way. */
+/** A route that keeps to the roads so far is taken while it is at most this much slower than the fastest one. */
 const KEPT_ROADS_S = 30;
 
 type FoundTrip = Extract<TripResult, { status: 'done' }>;

@@ -5,9 +5,9 @@ import type { RouteState } from './routeState';
 
 const FIRST_WAIT_MS = 10_000;
 const LONGEST_WAIT_MS = 160_000;
-/** Who leaves a new plan within this time … */
+/** Who leaves a new plan within this time, and without having followed it, does not want it. */
 const IGNORED_WITHIN_MS = 60_000;
-/** … and without following it so far does not want it. */
+/** Who has driven so far along a plan has followed it. */
 const FOLLOWED_M = 100;
 
 /** Counts a plan that is about to be searched for. True when the driver keeps to a way of their own. */

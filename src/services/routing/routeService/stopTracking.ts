@@ -8,13 +8,13 @@ import { drivenM, publish, type RouteState, tripPoints } from './routeState';
 import { km, label } from './routeTexts';
 import { saveRoute } from './savedRoute';
 
-/** A car this far along the next leg has left its stop, … */
+/** A car this far along the next leg has left its stop, unless it is still near. */
 const LEFT_ALONG_M = 100;
-/** … and one that drives within this distance of it has not. */
+/** A car that drives within this distance of its stop has not left it. */
 const AT_STOP_M = 150;
-/** Who came this near to a stop … */
+/** Who came this near to a stop has nearly reached it, and may have passed it. */
 const NEARLY_REACHED_M = 200;
-/** … and is so much farther from it again has passed it. */
+/** Who nearly reached a stop and is so much farther from it again has passed it. */
 const FARTHER_AGAIN_M = 100;
 /** For how long on the road the driver is offered what was missed. */
 const OFFER_M = 2000;

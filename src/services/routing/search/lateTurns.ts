@@ -4,13 +4,13 @@ import type { RouteStart } from './snapping';
 
 const { roundabout } = EdgeFlag;
 
-/** Who turns by more has to slow down, … */
+/** Who turns by more has to slow down. */
 const TURN_RAD = Math.PI / 4;
-/** … to this speed, … */
+/** Cars take such a turn at this speed. */
 const TURN_MPS = 20 / 3.6;
-/** … and brakes at most like this, … */
+/** Nobody should have to brake harder for a turn. */
 const BRAKE_MPS2 = 3;
-/** … once the driver was told. */
+/** The driver begins to brake so long after being told. */
 const TOLD_S = 1.5;
 /** A slower car may be about to turn. */
 const MAY_TURN_MPS = 30 / 3.6;

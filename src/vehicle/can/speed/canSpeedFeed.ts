@@ -27,9 +27,9 @@ interface TimedFrame {
   tUs: number;
 }
 
-/** Frames that tell which car it is, … */
+/** So many frames tell which car it is. */
 const FRAMES_TO_MATCH = 200;
-/** … and after which there is nothing left to hope for. */
+/** After so many frames that fit no car there is nothing left to hope for. */
 const FRAMES_TO_GIVE_UP = 3000;
 
 /** Turns the CAN frames of a known car into its speed, ten times a second. */
