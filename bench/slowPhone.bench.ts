@@ -6,7 +6,7 @@ import { buildPage } from '../e2e/buildPage';
 import { installPhone } from '../e2e/emulatedPhone';
 import { driveOff } from './driveOff';
 import { onBuiltPage } from './onPage';
-import { scriptPerFrame, traceScripts } from './pageWork';
+import { scriptMs, scriptPerFrame, traceScripts } from './pageWork';
 import { table } from './table';
 
 const SECONDS = Number(process.env.SECONDS ?? 30);
@@ -79,7 +79,7 @@ async function work(page: Page): Promise<Row> {
     frames: frames.length,
     'a frame, median': ms(0.5),
     '95 %': ms(0.95),
-    'a second': (frames.reduce((sum, ms) => sum + ms, 0) / SECONDS).toFixed(0),
+    'a second': (scriptMs(trace) / SECONDS).toFixed(0),
     [`over ${LONG_MS} ms`]: trace.scripts.filter(({ tdur = 0 }) => tdur > 1000 * LONG_MS).length,
   };
 }
