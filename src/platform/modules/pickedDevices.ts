@@ -1,0 +1,125 @@
+/// <reference types="web-bluetooth" />
+import { normalizeUuid } from './gattUart';
+import { type BluetoothState, type ConnectRequest, LinkFailure } from './vehicleLinkTypes';
+
+const ID_PREFIX = 'ble:';
+
+export interface DeviceEvents {
+  onState(state: BluetoothState): void;
+  onLost(device: BluetoothDevice): void;
+}
+
+/**
+ * The Bluetooth devices that the page may use: those that the user picked in the browser's chooser, which opens after a
+ * tap. The browser's own device ids may change from page to page, so a device goes by its name.
+ */
+export class PickedDevices {
+  private readonly known = new Map<string, BluetoothDevice>();
+  private available = true;
+  private published: BluetoothState | null = null;
+  /** Settled once the browser has named the devices it lets the page use. */
+  private ready: Promise<void>;
+
+  constructor(
+    private readonly bluetooth: Bluetooth | undefined,
+    private readonly events: DeviceEvents,
+  ) {
+    bluetooth?.addEventListener?.('availabilitychanged', event =>
+      this.setAvailable((event as Event & { value: boolean }).value),
+    );
+    // At once: a remembered adapter connects by itself only where the browser lets the page use one.
+    this.ready = this.findAllowed();
+    // Whoever connects hears of it.
+    this.ready.catch(() => {});
+  }
+
+  readonly state = (): BluetoothState => {
+    if (!this.bluetooth) return 'unsupported';
+    if (!this.available) return 'poweredOff';
+    return this.known.size > 0 ? 'poweredOn' : 'notDetermined';
+  };
+
+  /** Asks the browser again which devices the page may use. */
+  refresh(): Promise<void> {
+    this.ready = this.findAllowed();
+    return this.ready;
+  }
+
+  /** Lets the user pick a device that offers one of the services or whose name begins in one of these ways. */
+  async pick(serviceUuids: string[], namePrefixes: string[]): Promise<{ id: string; name?: string }> {
+    const services = serviceUuids.map(fullUuid);
+    const filters = [
+      ...services.map(service => ({ services: [service] })),
+      ...namePrefixes.map(namePrefix => ({ namePrefix })),
+    ];
+    const picked = await this.choose({ filters, optionalServices: services });
+    return { id: this.remember(picked), name: picked.name };
+  }
+
+  /** The device to connect to. The user has to pick it when the browser hasn't named it. */
+  async find({ id, profiles }: ConnectRequest): Promise<BluetoothDevice> {
+    await this.ready;
+    const found = this.known.get(id);
+    if (found) return found;
+    const optionalServices = profiles.map(({ service }) => fullUuid(service));
+    const chosen = await this.choose({ filters: [{ name: id.slice(ID_PREFIX.length) }], optionalServices });
+    this.remember(chosen);
+    return chosen;
+  }
+
+  /** Whether Bluetooth is known to be off right now. */
+  async isOff(): Promise<boolean> {
+    if ((await this.bluetooth?.getAvailability?.()) !== false) return false;
+    this.setAvailable(false);
+    return true;
+  }
+
+  private async findAllowed(): Promise<void> {
+    if (!this.bluetooth) return;
+    this.setAvailable((await this.bluetooth.getAvailability?.()) ?? true);
+    // Behind a flag in Chrome; without it every page load needs one tap.
+    for (const allowed of (await this.bluetooth.getDevices?.().catch(() => [])) ?? []) this.remember(allowed);
+  }
+
+  private async choose(options: RequestDeviceOptions): Promise<BluetoothDevice> {
+    if (!this.bluetooth) throw new LinkFailure('device-not-found', 'no Web Bluetooth in this browser');
+    try {
+      return await this.bluetooth.requestDevice(options);
+    } catch (error) {
+      const { name, message } = error as DOMException;
+      // The site or the browser's settings forbid Bluetooth; closing the chooser is a plain "not found".
+      throw new LinkFailure(
+        name === 'NotAllowedError' ? 'bluetooth-unauthorized' : 'device-not-found',
+        message,
+      );
+    }
+  }
+
+  private remember(found: BluetoothDevice): string {
+    const id = ID_PREFIX + (found.name ?? found.id);
+    if (this.known.get(id) !== found) {
+      this.known.set(id, found);
+      found.addEventListener('gattserverdisconnected', () => this.events.onLost(found));
+    }
+    this.publishState();
+    return id;
+  }
+
+  private setAvailable(value: boolean): void {
+    this.available = value;
+    this.publishState();
+  }
+
+  private publishState(): void {
+    const state = this.state();
+    if (state === this.published) return;
+    this.published = state;
+    this.events.onState(state);
+  }
+}
+
+/** Web Bluetooth takes only the full form, in lower case. */
+function fullUuid(uuid: string): string {
+  const text = normalizeUuid(uuid).toLowerCase();
+  return text.length === 4 ? `0000${text}-0000-1000-8000-00805f9b34fb` : text;
+}
