@@ -2,9 +2,9 @@ import type { ShownPosition } from './shownPosition';
 
 /** A dot that may be this far off, as one from poor satellites, still shows at which junction the car is. */
 const AT_JUNCTION_M = 50;
-/** One that may be farther off still tells of places so many times as far ahead, … */
+/** A dot that may be farther off still tells of places so many times as far ahead. */
 const TIMES_AHEAD = 8;
-/** … and from here on of none. */
+/** A dot that may be farther off than this tells of no place. */
 const LOST_M = 500;
 
 /**

@@ -20,9 +20,9 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   // Within this a fix is back on the dead reckoning.
   reacquireSigmas: 4,
   reacquireFloorM: 30,
-  /** Near fixes in a row that end an episode, … */
+  /** So many near fixes in a row end an episode, over at least `reacquireMinUs`. */
   reacquireFixes: 5,
-  /** … over at least this time. */
+  /** The near fixes that end an episode take at least this time. */
   reacquireMinUs: 4_000_000,
   /** A less certain hypothesis proves nothing: a spoofed stream will pass through it by chance. */
   reacquireSegmentSigmaM: 30,
@@ -40,14 +40,18 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   verifyConfirmedM: 2000,
   verifyTests: 3,
   /**
-   * Who comes from out of the car's reach must move like it for longer than the fixes before did, once they had for so long, …
+   * Who comes from out of the car's reach must move like it for longer than the fixes before did, once they had
+   * for so long.
    */
   vouchedM: 1000,
-  /** … and for so many times the way from the dead reckoning: it is seldom off by a tenth of what it drove. */
+  /**
+   * Such fixes must move like the car for so many times their way from the dead reckoning, too: that is seldom off by a
+   * tenth of what it drove.
+   */
   jumpScale: 10,
-  /** A stream on its way to prove itself is compared with where it was so often, … */
+  /** A stream on its way to prove itself is compared with where it was so often. */
   proofEveryM: 100,
-  /** … and back to here. Beyond that the car's own track bends too much. */
+  /** A stream is compared with its past no farther back than this: the car's own track bends too much. */
   proofWindowM: 1500,
   proofWindowUs: 180_000_000,
   /** Where there is a map, so many of its fixes must lie on roads that run their way. */
@@ -70,11 +74,11 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   // Where the car tells nothing, fixes must turn as the phone does.
   /** Between two fixes on a straight. */
   straightRad: 0.05,
-  /** So sharp is a bend, … */
+  /** Fixes and phone are compared in bends at least so sharp. */
   turnRad: 0.6,
-  /** … which fixes and phone feel alike but for this, … */
+  /** In a bend fixes and phone may differ by so much. */
   turnMissRad: 0.25,
-  /** … and no longer than this: the phone's own drift counts too. */
+  /** A bend that takes longer is not compared: the phone's own drift counts too. */
   turnWindowUs: 60_000_000,
   /** So many in a row are no chance. */
   turnsToProve: 3,

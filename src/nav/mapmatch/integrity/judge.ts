@@ -19,9 +19,9 @@ export interface DrHypothesis {
 
 /** What the car knows of its own motion when a fix comes. */
 export interface IntegrityContext {
-  /** Metres driven while the car's speed was known, … */
+  /** Metres driven while the car's speed was known. */
   distanceM: number;
-  /** … and seconds while it was not. */
+  /** Seconds during which the car's speed was unknown. */
   unknownSpeedS: number;
   /** Null while the track is broken. */
   track: TrackPoint | null;
@@ -31,9 +31,9 @@ export interface IntegrityContext {
   hypotheses: readonly DrHypothesis[] | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
-  /** During distrust: the share of the latest fixes on roads that run their way, where there is a map, … */
+  /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
   roadShare?: number | null;
-  /** … and of all since it began. */
+  /** The same share of all fixes since the distrust began. */
   wholeRoadShare?: number | null;
 }
 

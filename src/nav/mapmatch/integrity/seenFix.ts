@@ -16,9 +16,9 @@ export interface TrackPoint {
 export interface SeenFix extends LatLon {
   tUs: number;
   sigmaM: number;
-  /** The odometer, which stands still while the car's speed is unknown, … */
+  /** The odometer, which stands still while the car's speed is unknown. */
   distanceM: number;
-  /** … and the time it has stood still. */
+  /** For how long the odometer has stood still. */
   unknownSpeedS: number;
   track: TrackPoint | null;
   /** Fixes of one segment follow each other without a gap or a jump. */

@@ -6,9 +6,9 @@ export interface Facing {
   tUs: number;
   /** The course of the fix. */
   courseRad: number;
-  /** Clockwise from a direction that nobody knows, … */
+  /** How the phone faces, clockwise from a direction that nobody knows. */
   phoneRad: number;
-  /** … and for how long nobody knew how the phone turned. */
+  /** For how long nobody knew how the phone turned. */
   unknownTurnS: number;
   segment: number;
 }

@@ -20,9 +20,9 @@ export const DEFAULT_ROAD_HEADING_CONFIG = {
   intervalM: 25,
   /** How truly a road is drawn. */
   sigmaRad: rad(4),
-  /** The road must be straight this far either way, … */
+  /** The road must be straight this far either way. */
   windowM: 15,
-  /** … to this angle. */
+  /** A road that turns by less than this is straight. */
   toleranceRad: rad(3),
   /** Cars cut corners near the ends of an edge. */
   nodeMarginM: 20,

@@ -3,9 +3,9 @@ import { rad } from '../../../nav/geo/angle';
 export const DEFAULT_IMU_SPEED_CONFIG = {
   /** "gyro" carries the up direction with the gyro; "platform" takes the phone's own gravity as it is. */
   vertical: 'gyro' as 'gyro' | 'platform',
-  /** How slowly the up direction follows the measured one while driving, … */
+  /** How slowly the up direction follows the measured one while driving. */
   levelTauS: 60,
-  /** … and while standing, when nothing disturbs the measurement. */
+  /** How slowly the up direction follows while standing, when nothing disturbs the measurement. */
   levelStopTauS: 1,
   /** Take the car's own acceleration and braking off the measurement too, not only its turning. */
   levelAlong: false,
@@ -21,15 +21,15 @@ export const DEFAULT_IMU_SPEED_CONFIG = {
   curveShare: 0,
   /** A phone put back with more tilt than this sits another way in its mount. */
   axisResetRad: rad(6),
-  /** Time in turns that makes a mount known, … */
+  /** So much time in turns makes a mount known, if the turns agree. */
   axisMinTurnS: 4,
-  /** … if the turns agree this much, 0 to 1. */
+  /** Turns that agree this much make a mount known, 0 to 1. */
   axisMinAgreement: 0.5,
-  /** After a stop a car pulls away forwards: for so long, … */
+  /** After a stop a car pulls away forwards. The mount is learned from its acceleration for so long. */
   pullAwayS: 3,
-  /** … with at least this mean acceleration, … */
+  /** Pulling away tells the mount only with at least this mean acceleration. */
   pullAwayMinMS2: 0.5,
-  /** … and that counts like so much time in turns; 0: not at all. */
+  /** Pulling away counts like so much time in turns; 0: not at all. */
   pullAwayTurnS: 2,
   /** Growth of the speed's variance, m²/s² per second. */
   qSpeed: 0.01,
@@ -50,9 +50,9 @@ export const DEFAULT_IMU_SPEED_CONFIG = {
   /** How well it is known after one second; 0 expects nothing. */
   priorSigmaMps: 0,
   priorAfterS: 10,
-  /** After a stop the car may go either way until it is this fast … */
+  /** After a stop the car may go either way until it is this fast: then it goes forwards. */
   reverseStartMps: 1,
-  /** … or has moved for this long: then it goes forwards. */
+  /** A car that has moved for this long after a stop goes forwards, however slow it is. */
   reverseWindowS: 5,
   /** Nobody reverses round a bend as fast as this. */
   reverseEndMps: 3,

@@ -17,9 +17,9 @@ export interface MotionStep {
 export interface ReckonerConfig {
   /** Time constant of the gyro bias, which is learnt while the car stands. */
   biasTauS: number;
-  /** After so long without a speed … */
+  /** After so long without a speed, `unknownSpeedMps` is assumed. */
   unknownHoldS: number;
-  /** … this one is assumed. */
+  /** The speed that is assumed when none has been known for long. */
   unknownSpeedMps: number;
 }
 

@@ -5,9 +5,9 @@ import { towards } from './levelling';
 import type { PhoneMount } from './phoneMount';
 
 const UP_TAU_S = 10;
-/** A stored mount is compared once the up direction has settled, … */
+/** A stored mount is compared once the up direction has settled for so long. */
 const SETTLE_S = 3;
-/** … and counts for no more than this, so that a few turns can correct it. */
+/** A stored mount counts for no more turning than this, so that a few turns can correct it. */
 const STORED_TURN_S = 20;
 
 /**

@@ -37,9 +37,9 @@ export const DEFAULT_PHONE_NAVIGATOR_CONFIG = {
   /** How near a route has to be to be followed; a new one may be farther off. */
   routeJoinM: 30,
   routeNewJoinM: 100,
-  /** A new route that begins this near the old one continues it, … */
+  /** A new route that begins this near the old one continues it. */
   routeSpliceM: 300,
-  /** … and so much of the old one is kept behind the car. */
+  /** So much of a route that is continued is kept behind the car. */
   routeSpliceBackM: 300,
   /** A car that left the route is back on it after so long beside it, heading its way. */
   routeRejoinS: 5,

@@ -108,7 +108,7 @@ it('keeps the same probabilities as a grid that looks at every cell', () => {
   }
 });
 
-/** East, then north, then east again, … */
+/** A way that turns north and east by turns. */
 const STAIRS: Point[] = [
   [0, 0],
   [700, 0],

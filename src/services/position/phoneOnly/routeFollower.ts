@@ -36,9 +36,9 @@ export const DEFAULT_ROUTE_FOLLOWER_CONFIG = {
   /** What a cell that does not fit the turn keeps of its weight. */
   turnFloor: 0.2,
   turnSeenRad: rad(40),
-  /** A turn that fits worse than this where the car should be is looked for elsewhere, … */
+  /** A turn that fits worse than this where the car should be is looked for elsewhere. */
   relocateFit: 0.5,
-  /** … and taken only where it fits this well. */
+  /** A turn is taken for one elsewhere only where it fits this well. */
   relocateMinLike: 0.8,
   /** How far to look: behind, ahead at least, and ahead as a share of the way since the last sure place. */
   relocateBackM: 300,

@@ -32,17 +32,17 @@ export const DEFAULT_TURN_TRACKER_CONFIG = {
   biasTauS: 5,
 
   headingSigmaRad: rad(18),
-  /** How often to compare the road's heading with the gyro's, … */
+  /** The road's heading is compared with the gyro's so often. */
   headingEveryM: 5,
-  /** … and over how long a way its errors are the same error. */
+  /** Over this way the errors of the road's heading are one and the same error. */
   headingCorrM: 20,
   /** Share of the difference to the road that the heading takes over: on straight roads, and after a turn. */
   thetaFollow: 0.05,
   thetaSnapFollow: 0.5,
 
-  /** A turn begins with so much heading away from the steady one, … */
+  /** A turn begins with so much heading away from the steady one. */
   turnStartRad: rad(12),
-  /** … and ends after `turnSteadyS` below this rate in rad/s, or after so long a time or way. */
+  /** A turn ends after `turnSteadyS` below this rate in rad/s, or after so long a time or way. */
   turnSteadyRateRad: rad(4),
   turnSteadyS: 1,
   turnMaxS: 15,
@@ -90,9 +90,9 @@ export const DEFAULT_TURN_TRACKER_CONFIG = {
   /** That costs half of the weight every 100 m. */
   freeLogPerM: log(0.5) / 100,
   rejoinEveryM: 20,
-  /** Roads to join are searched within this and twice the sigma, … */
+  /** Roads to join are searched within this and twice the sigma. */
   rejoinRadiusM: 20,
-  /** … but never farther: a car lost for long would search whole towns every few seconds. */
+  /** Roads to join are never searched farther off: a car lost for long would search whole towns every few seconds. */
   rejoinReachM: 250,
   rejoinHeadingRad: rad(25),
   rejoinLog: log(0.5),
