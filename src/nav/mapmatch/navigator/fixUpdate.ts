@@ -175,8 +175,8 @@ function judgeStoredPose(
 }
 
 /**
- * Fixes that moved like the car are right at once; others have to be refused a few times in a row. The witnesses outlive
- * the filter in that case, since a spoofer pushes it aside just so.
+ * Fixes that moved like the car are right at once; others have to be refused a few times in a row. The copies outlive the
+ * filter in that case, since a spoofer pushes it aside just so.
  */
 function countRejected(s: NavState, { fix, sigma }: LocatedFix, verified: boolean): void {
   s.rejectedSat += 1;

@@ -51,7 +51,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const { integrity, map } = s;
   const hypotheses = hypothesesFor(s, place);
   map.fixFit.note(s.stats.obdDistanceM, () => isOnRoad(s, fix, place));
-  // Witnesses tell when fixes leave the car, and these were never with it.
+  // The copies of the filter tell when fixes leave the car, and these were never with it.
   const slip = integrity.sawJump ? null : hearWitnesses(s, fix, place);
   const { distrusts } = integrity;
   const { e, n, psi: turnedRad } = s.relHistory.at(place.atUs) ?? s.rel;
@@ -123,7 +123,7 @@ function courseNow(
   return courseRad + filter.ekf.psi - filter.at(atUs).psi;
 }
 
-/** Who knows better than the filter where the car is, now that the fixes were found out. */
+/** The copy that knows better than the filter where the car is, now that the fixes were found out. */
 function betterWitness(s: NavState, { verdict }: IntegrityVerdict, slip: Slip | null): DrEkf | null {
   if (verdict === 'shape' && slip) return slip.ekf;
   // A spoofer may have led the filter astray before the fixes jumped.
@@ -136,7 +136,7 @@ export function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): K
   return { tUs: s.lastTUs ?? 0, lat, lon, sigmaM, distanceM, unknownSpeedS };
 }
 
-/** Puts the filter back to where a witness has the car, before the fixes led it astray. */
+/** Goes on from a copy of the filter that was made before the fixes led it astray. */
 function goBackTo(s: NavState, witness: DrEkf): void {
   const { east, north, positionSigma } = witness;
   s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma));

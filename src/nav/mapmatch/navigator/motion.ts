@@ -17,9 +17,9 @@ const BIAS_SIGMA_RADPS = 0.002;
 /** Share of the difference that the relative track's bias takes over each time. */
 const BIAS_GAIN = 0.3;
 
-/** A car that turned more than this while reading 0 km/h was manoeuvring, … */
+/** A car that turned more than this while reading 0 km/h was manoeuvring. */
 const MANOEUVRE_RAD = Math.PI / 6;
-/** … and has moved by up to this much per radian. */
+/** A manoeuvring car has moved by up to this much per radian. */
 const MANOEUVRE_M_PER_RAD = 6;
 
 /** Takes a motion sample of the phone. */

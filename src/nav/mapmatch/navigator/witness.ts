@@ -2,7 +2,7 @@ import { wrapAngle } from '../../geo/angle';
 import { cos, hypot, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 
-/** The fix from which a witness starts. */
+/** The last fix that the filter took before it was copied. */
 export interface FirstFix {
   tUs: number;
   /** The odometer. */
@@ -21,19 +21,19 @@ export interface LateFix {
   n: number;
   sigmaM: number;
   lagS: number;
-  /** Of the car by now, when the fix has one. */
+  /** The car's course by now, when the fix has one. */
   courseRad: number | null;
 }
 
-/** What a witness says of a fix. */
+/** How a fix compares with a copy of the filter that has taken none for a while. */
 export interface Testimony {
-  /** From where the witness has the car. */
+  /** From where the copy has the car. */
   awayM: number;
-  /** Of the witness's position and the fix. */
+  /** Of the copy's position and the fix together. */
   sigmaM: number;
   /** Squared offset, in units of its variance. */
   nis: number;
-  /** The phone may have turned in its mount, and misled the witness. */
+  /** The phone may have turned in its mount, and misled the copy. */
   phoneTurned: boolean;
 }
 
@@ -43,11 +43,11 @@ export const DEFAULT_WITNESS = {
   /** Gyros read low or high by a fiftieth at times, which shows only after a ramp or a few bends the same way. */
   yawScaleSigma: 0.02,
   /**
-   * A phone that turned in its mount misleads the witness and not the fixes: they lie within so many of their sigmas of
+   * A phone that turned in its mount misleads the copy and not the fixes: they lie within so many of their sigmas of
    * where the car's speed leads along their own courses.
    */
   turnedSigmas: 3,
-  /** Courses so near to the witness's heading agree with it: a receiver's course is hardly truer. */
+  /** Courses so near to the copy's heading agree with it: a receiver's course is hardly truer. */
   agreedRad: 0.05,
 };
 
@@ -56,7 +56,7 @@ export class Witness {
   readonly sinceUs: number;
   /** How long the car had driven by then. */
   readonly calledUs: number;
-  /** By how much less than it claims its squared errors are, as far as earlier ones tell; 1 when they don't. */
+  /** Its squared errors as a share of what it claims, as far as earlier copies tell; 1 when they don't. */
   deflation: number;
   /** It has been compared with a fix at the age for that. */
   proven = false;
@@ -68,9 +68,9 @@ export class Witness {
   feltRad: number;
 
   private readonly driftShare: number;
-  /** By how much the course of the latest fix turned away from its heading, … */
+  /** By how much the course of the latest fix turned away from the copy's heading. */
   private turnedRad = 0;
-  /** … and where the car's speed has brought it along those courses. */
+  /** Where the car's speed has brought it along the courses of the fixes. */
   private e: number;
   private n: number;
   /** Its heading at the latest fix. */
@@ -133,7 +133,7 @@ export class Witness {
     };
   }
 
-  /** Whether it has refuted so many fixes in a row over so long, this one included. */
+  /** Whether the copy has refuted so many fixes in a row over so long, this one included. */
   insists(refutes: boolean, tUs: number, { fixes, forUs }: { fixes: number; forUs: number }): boolean {
     if (!refutes) {
       this.refuted = 0;

@@ -6,8 +6,8 @@ const SPEED_MPS = 20;
 const RAMP_S = 30;
 
 /**
- * A car drives north, and from then on perhaps round a ramp, of which the gyro feels only a share. A second witness, called
- * after a minute, believes that the car turned by `turnedRad`.
+ * A car drives north, and from then on perhaps round a ramp, of which the gyro feels only a share. A second copy of
+ * the filter, made after a minute, believes that the car turned by `turnedRad`.
  */
 function drive({ turnedRad = 0, draggedMps = 0, fromS = 70, rampRad = 0, felt = 1 }): Slip | null {
   const witnesses = new Witnesses(DEFAULT_WITNESS_CONFIG);

@@ -5,32 +5,32 @@ import { DEFAULT_WITNESS, type FirstFix, type LateFix, Witness } from './witness
 /** Settings of the test whether the fixes slip away from the car. */
 export const DEFAULT_WITNESS_CONFIG = {
   ...DEFAULT_WITNESS,
-  /** A new witness is called so often, … */
+  /** A new copy of the filter is made so often. */
   everyUs: 30_000_000,
-  /** … and heard for so long. */
+  /** A copy is compared with the fixes for so long, and then dropped. */
   untilUs: 120_000_000,
-  /** Steps in which witnesses move on, which are cheaper than those of the filter. */
+  /** Steps in which the copies move on: longer than the filter's, so that they cost less. */
   stepS: 0.2,
   /**
-   * Called is only a filter that has been sure of its heading so long: a first course may have been taken in a bend. A
-   * longer wait would leave the first minute to a spoofer.
+   * A filter is copied only after it has been sure of its heading for so long: a first course may have been taken in a
+   * bend. A longer wait would leave the first minute to a spoofer.
    */
   settleUs: 10_000_000,
   settledHeadingSigmaRad: 0.05,
-  /** Who is less sure of the car's heading has nothing to say, as after a hand has turned the phone. */
+  /** A copy that is less sure of the car's heading is dropped, as after a hand has turned the phone. */
   headingSigmaRad: 0.1,
-  /** How well witnesses keep to true fixes is tested once each, at this age. Before the first test none is heard. */
+  /** How well a copy keeps to true fixes is tested once, at this age. Before the first test no copy refutes a fix. */
   provenUs: 15_000_000,
-  /** The middle one of the latest so many tells by how much their covariance has to grow. */
+  /** The middle one of the latest so many tests tells by how much the covariance of all copies has to grow. */
   provenKept: 7,
-  /** No reflection reaches so far, so against such fixes the witnesses have more to say. */
+  /** No reflection reaches so far, so such fixes are refuted more easily. */
   beyondReflectionsM: 80,
   /**
-   * The first tests may have been taken on fixes that were led away already. Until there are more than so many, the witnesses
-   * are then as good as they claim, …
+   * The first tests may have been taken on fixes that were led away already. Until there are more than so many, the copies
+   * count as being as good as they claim.
    */
   fewProven: 2,
-  /** … and from so many on as good as they have been: most gyros are truer than the filter dares to believe. */
+  /** From so many tests on copies count for as good as they were: most gyros are truer than the filter dares to believe. */
   provenEnough: 5,
   leastInflation: 0.25,
   /** Squared offset, in units of its variance, that refutes a fix: four sigmas. */
@@ -51,19 +51,19 @@ export type WitnessConfig = typeof DEFAULT_WITNESS_CONFIG;
 export interface Slip {
   sinceUs: number;
   slippedM: number;
-  /** Of the witness's position and the fix. */
+  /** Of the copy's position and the fix together. */
   sigmaM: number;
   /** Where the car is by its own instruments. */
   ekf: DrEkf;
 }
 
-/** Of a squared error in two dimensions, when the variance is right. */
+/** The median of a squared error in two dimensions, when the variance is right. */
 const MEDIAN_NIS = 2 * Math.LN2;
 
-/** Of the worst of five or a few more. */
+/** The squared error to expect of the worst of five copies or a few more. */
 const WORST_NIS = 4.5;
 
-/** Of a step: readings come a little early or late. */
+/** Share of a step after which the speed is read again: readings come a little early or late. */
 const SPEED_EVERY_STEP = 0.75;
 
 /** In a longer gap anything may have happened. */
@@ -78,15 +78,15 @@ const TURN_CHANGE_AT_1_MPS = 12;
 
 /**
  * Copies of the filter that have taken no fix since they were made. A spoofer who drags the position away slowly takes the
- * filter along, since each fix lies close to the last; the witnesses stay with the car, and know how sure they are.
+ * filter along, since each fix lies close to the last; the copies stay with the car, and know how sure they are.
  */
 export class Witnesses {
   /** Oldest first. */
   private list: Witness[] = [];
-  /** A standing car ages nobody: fixes that crawl away from it would outlast any witness. */
+  /** Copies age only while the car drives: fixes that crawl away from a standing one would outlast them all. */
   private drivenUs = 0;
   private lastCalledUs = Number.NEGATIVE_INFINITY;
-  /** Squared errors of earlier witnesses, in units of the variance that they claimed; latest last. */
+  /** Squared errors of earlier copies at their test, in units of the variance that they claimed; latest last. */
   private record: number[] = [];
   /** Since when the filter has been sure of the heading; null while it isn't. */
   private sureSinceUs: number | null = null;
@@ -116,7 +116,7 @@ export class Witnesses {
     this.dtS = this.turnRad = this.standingS = this.pausedS = 0;
   }
 
-  /** Calls a new witness when it is time. `ekf` is the filter right after the fix, which started at `startedUs`. */
+  /** Copies the filter when it is time. `ekf` is the filter right after the fix, which started at `startedUs`. */
   call(ekf: DrEkf, fix: FirstFix, startedUs: number): void {
     const { tUs } = fix;
     const { settledHeadingSigmaRad, settleUs, everyUs } = this.config;
@@ -144,7 +144,7 @@ export class Witnesses {
     if (this.list.length > 0 && this.drivenUs - this.list[0].calledUs >= this.config.untilUs)
       this.list.shift();
     if (this.list.length === 0) return;
-    // Without the car's speed they would only guess.
+    // Without the car's speed the copies would only guess.
     if (dtS > LONGEST_STEP_S || !speedKnown) {
       this.clear();
       return;
@@ -180,7 +180,7 @@ export class Witnesses {
     for (const witness of this.list) witness.shift(dE, dN);
   }
 
-  /** What the filter learns of the car's own instruments, the witnesses learn too. */
+  /** What the filter learns of the car's own instruments, the copies learn too. */
   each(apply: (ekf: DrEkf) => void): void {
     this.moveOn();
     for (const { ekf } of this.list) apply(ekf);
@@ -193,7 +193,7 @@ export class Witnesses {
     this.each(apply);
   }
 
-  /** The eldest witness that has the car elsewhere than the filter does. */
+  /** The oldest copy that has the car elsewhere than the filter does. */
   against(filter: DrEkf): DrEkf | null {
     this.moveOn();
     const gate = this.inflation * this.config.gate;
@@ -205,7 +205,7 @@ export class Witnesses {
     return this.list.find(elsewhere)?.ekf ?? null;
   }
 
-  /** Hears all witnesses on a fix. The eldest one that refutes the fixes for long enough has the word. */
+  /** Compares a fix with all copies. The slip is told by the oldest one that has refuted the fixes for long enough. */
   hear(fix: LateFix, offRoads: boolean): Slip | null {
     const { config, inflation } = this;
     const gate = inflation * (offRoads ? config.offRoadGate : config.gate);
@@ -219,7 +219,7 @@ export class Witnesses {
       this.prove(witness, fix.tUs, nis);
       const farGate = config.gate * this.farInflation(witness);
       const far = (nis > gate && awayM >= floorM) || (nis > farGate && awayM >= config.beyondReflectionsM);
-      // Fixes that left the car left all witnesses. One alone was called from a filter that reflections had turned.
+      // Fixes that left the car left all copies. One alone was made of a filter that reflections had turned.
       const refutes = far && !elderAgrees && (offRoads || !phoneTurned);
       if (nis <= gate && awayM < floorM) elderAgrees = true;
       if (witness.insists(refutes, fix.tUs, config)) {
@@ -233,13 +233,13 @@ export class Witnesses {
     if (witness.proven || tUs - witness.sinceUs < this.config.provenUs) return;
     witness.proven = true;
     this.record = [...this.record, nis].slice(-this.config.provenKept);
-    // False fixes only make witnesses look worse, so each keeps the best that was ever said of it.
+    // False fixes only make copies look worse, so each keeps the best figure that it ever had.
     for (const each of this.list) each.deflation = Math.min(each.deflation, this.deflation);
   }
 
   /**
    * Instruments can be worse than the filter believes: wheels whose tyres are not known yet, a phone that slides in its
-   * mount. Then witnesses have been off for a while, and the next ones count for less.
+   * mount. Then copies have been off for a while, and the next ones have to be farther from a fix to refute it.
    */
   private get inflation(): number {
     const { record } = this;
@@ -248,13 +248,13 @@ export class Witnesses {
     return Math.max(1, middle / MEDIAN_NIS);
   }
 
-  /** The same for fixes beyond all reflections. */
+  /** In place of `inflation`, for fixes beyond all reflections. */
   private farInflation({ deflation }: Witness): number {
     const early = this.record.length > 0 && this.record.length <= this.config.fewProven;
     return early || deflation < 1 ? deflation : this.inflation;
   }
 
-  /** How much truer than claimed even the worst of all witnesses before was. */
+  /** How much truer than claimed even the worst of the copies before was. */
   private get deflation(): number {
     const { provenEnough, leastInflation } = this.config;
     if (this.record.length < provenEnough) return 1;
