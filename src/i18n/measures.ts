@@ -1,10 +1,11 @@
+import { degrees } from '../platform/degrees';
 import type { CarUnit } from '../platform/modules/carScreenTypes';
 import { LANGUAGES, type Language } from './languages';
 import type { Translate } from './provider';
 
 /** Radians to compass degrees, from 0 up to but not including 360. */
 export function toDegrees(rad: number): number {
-  return ((((rad * 180) / Math.PI) % 360) + 360) % 360;
+  return ((degrees(rad) % 360) + 360) % 360;
 }
 
 /** The nearest of the eight compass points, for degrees from 0 to 360. */

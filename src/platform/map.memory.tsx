@@ -1,6 +1,7 @@
 import type { LayerSpecification, StyleSpecification } from 'maplibre-gl';
 import { createContext, useContext, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import type { LayoutChangeEvent } from 'react-native';
+import { degrees, radians } from './degrees';
 import { PlatformError } from './errors';
 import type {
   CameraMove,
@@ -57,10 +58,10 @@ class FakeMap {
   toMap(x: number, y: number): LatLon {
     const { center, zoom } = this.look;
     const world = WORLD_PT * 2 ** zoom;
-    const northing = Math.asinh(Math.tan((center.lat * Math.PI) / 180));
+    const northing = Math.asinh(Math.tan(radians(center.lat)));
     const up = this.size.height / 2 - y;
     return {
-      lat: (Math.atan(Math.sinh(northing + (up * 2 * Math.PI) / world)) * 180) / Math.PI,
+      lat: degrees(Math.atan(Math.sinh(northing + (up * 2 * Math.PI) / world))),
       lon: center.lon + ((x - this.size.width / 2) * 360) / world,
     };
   }

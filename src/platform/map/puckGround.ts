@@ -1,4 +1,5 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
+import { radians } from '../degrees';
 import type { LatLon } from './types';
 
 const EQUATOR_M = 40_075_016.686;
@@ -35,5 +36,3 @@ export function groundAt(map: MapLibreMap, place: LatLon, at: { x: number; y: nu
 function mercatorY(lat: number): number {
   return 0.5 - Math.log(Math.tan(Math.PI / 4 + radians(lat) / 2)) / (2 * Math.PI);
 }
-
-const radians = (degrees: number) => (degrees * Math.PI) / 180;

@@ -1,3 +1,4 @@
+import { radians } from '../degrees';
 import type { LatLon } from './types';
 
 /** Bits of a fed position. */
@@ -127,7 +128,7 @@ function share({ startMs, endMs }: Glide<unknown>, nowMs: number): number {
 
 /** Good for a few streets. */
 function metresBetween(a: LatLon, b: LatLon): number {
-  const eastDeg = (b.lon - a.lon) * Math.cos((a.lat * Math.PI) / 180);
+  const eastDeg = (b.lon - a.lon) * Math.cos(radians(a.lat));
   return M_PER_DEG * Math.hypot(b.lat - a.lat, eastDeg);
 }
 

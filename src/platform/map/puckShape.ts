@@ -1,3 +1,5 @@
+import { radians } from '../degrees';
+
 /** How the puck looks: colours are ARGB integers, lengths points. */
 export interface PuckStyle {
   dot: number;
@@ -61,7 +63,7 @@ export const outerR = (style: PuckStyle) => style.r + style.ringWidth + style.ed
 
 /** The cone, pointing up from 0, 0. */
 export function coneShape(style: PuckStyle, doubt: boolean, halfDeg: number | null): string {
-  const half = (Math.min(Math.max(halfDeg ?? style.coneHalfDeg, 1), 179) * Math.PI) / 180;
+  const half = radians(Math.min(Math.max(halfDeg ?? style.coneHalfDeg, 1), 179));
   const x = (style.coneR * Math.sin(half)).toFixed(2);
   const y = (-style.coneR * Math.cos(half)).toFixed(2);
   const outline = `M0 0L-${x} ${y}A${style.coneR} ${style.coneR} 0 ${half > Math.PI / 2 ? 1 : 0} 1 ${x} ${y}Z`;

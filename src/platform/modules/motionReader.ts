@@ -1,6 +1,6 @@
+import { radians } from '../degrees';
 import type { MotionReading, Vector } from './motionRows';
 
-const DEGREE = Math.PI / 180;
 /** The share of gravity that must lie along the reported tilt, either way, for its sign to be beyond doubt. */
 const CLEAR = 0.8;
 
@@ -20,7 +20,7 @@ export class MotionReader {
   /** Takes a `deviceorientation` event. */
   orient({ beta, gamma }: Pick<DeviceOrientationEvent, 'beta' | 'gamma'>): void {
     if (beta === null || gamma === null || !this.force) return;
-    const [pitch, roll] = [beta * DEGREE, gamma * DEGREE];
+    const [pitch, roll] = [radians(beta), radians(gamma)];
     const up = [-Math.cos(pitch) * Math.sin(roll), Math.sin(pitch), Math.cos(pitch) * Math.cos(roll)];
     const along = this.force.reduce((sum, part, axis) => sum + part * up[axis], 0);
     if (Math.abs(along) > CLEAR * Math.hypot(...this.force)) this.sign = along > 0 ? 1 : -1;
@@ -48,7 +48,7 @@ export class MotionReader {
     const down = -(this.sign ?? 1);
     return {
       tUs: Math.round(timeStamp * 1000),
-      gyro: [turn[0] * DEGREE, turn[1] * DEGREE, turn[2] * DEGREE],
+      gyro: [radians(turn[0]), radians(turn[1]), radians(turn[2])],
       userAccel: [down * part[0], down * part[1], down * part[2]],
       gravity: [down * this.force[0], down * this.force[1], down * this.force[2]],
     };

@@ -1,4 +1,5 @@
 import { nowUs } from '../clock';
+import { radians } from '../degrees';
 import * as permissions from '../permissions';
 import { createEvents } from './events';
 import { FixClock } from './fixClock';
@@ -13,7 +14,6 @@ export type * from './sensorCaptureTypes';
 const FIRST_MOTION_MS = 1000;
 /** So long the rows wait for the tilt, which tells the sign of the accelerations. */
 const FIRST_TILT_MS = 1000;
-const DEGREE = Math.PI / 180;
 const MEGABYTE = 1_000_000;
 
 const events = createEvents<SensorCaptureEvents>();
@@ -55,7 +55,7 @@ function toFix({ coords, timestamp }: GeolocationPosition): GnssFix {
   if (coords.altitudeAccuracy !== null) fix.vAcc = coords.altitudeAccuracy;
   if (coords.speed !== null) fix.speed = coords.speed;
   // A standing phone has the heading NaN.
-  if (coords.heading !== null && !Number.isNaN(coords.heading)) fix.courseRad = coords.heading * DEGREE;
+  if (coords.heading !== null && !Number.isNaN(coords.heading)) fix.courseRad = radians(coords.heading);
   return fix;
 }
 

@@ -1,3 +1,4 @@
+import { rad } from '../../geo/angle';
 import { insideUkraine } from '../../geo/border';
 import { LocalFrame } from '../../geo/frame';
 import { haversineM } from '../../geo/geodesy';
@@ -17,7 +18,7 @@ import type { FixOutcome } from './records';
 import { adoptFrame, newAnchor, placementAt, startFilter } from './starts';
 import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
 
-const MIN_COURSE_SIGMA_RAD = (3 * Math.PI) / 180;
+const MIN_COURSE_SIGMA_RAD = rad(3);
 
 /** Takes a satellite, Wi-Fi or cell fix, and tells what became of it. */
 export function onFix(s: NavState, reported: NavFix): FixOutcome {

@@ -1,4 +1,4 @@
-import { angleBetween, compassAngle } from '../../../nav/geo/angle';
+import { angleBetween, compassAngle, deg } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { ahead, type Metres, metresFrom, movedBy } from './localMetres';
@@ -118,7 +118,7 @@ export class PuckFeed {
     const leadMs = intervalMs > 0 ? Math.min(LEAD_MS.max, Math.max(LEAD_MS.min, intervalMs)) : 0;
     const lead = headingRad === undefined ? [0, 0] : ahead(headingRad, (speedMps * leadMs) / 1000);
     const place = movedBy(position, [east + lead[0], north + lead[1]]);
-    const courseDeg = headingRad === undefined ? Number.NaN : (compassAngle(headingRad) * 180) / Math.PI;
+    const courseDeg = headingRad === undefined ? Number.NaN : deg(compassAngle(headingRad));
     const { last } = this;
     const snap =
       !last ||

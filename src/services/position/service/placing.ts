@@ -1,4 +1,4 @@
-import { compassAngle } from '../../../nav/geo/angle';
+import { compassAngle, deg } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { StoredPose } from '../calibrationStore';
@@ -83,6 +83,6 @@ function poseReplaced({ deps, hold, beforePlacing }: PositionState, car: string)
 }
 
 export function poseText({ lat, lon }: LatLon, detail: string, headingRad: number): string {
-  const headingDeg = Math.round((compassAngle(headingRad) * 180) / Math.PI) % 360;
+  const headingDeg = Math.round(deg(compassAngle(headingRad))) % 360;
   return `${lat.toFixed(6)},${lon.toFixed(6)}${detail}, heading ${headingDeg}°`;
 }
