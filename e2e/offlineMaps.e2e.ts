@@ -10,7 +10,7 @@ import { buildPage, started } from './buildPage';
 const REGION = 'odesa-demo';
 /** Takes a moment to fetch and to check. */
 const LARGE = 20_000_000;
-/** It starts the browser four times. */
+/** A test that starts the browser four times takes long. */
 const LONG_MS = 150_000;
 
 const folder = temporaryFolder();

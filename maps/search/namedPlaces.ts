@@ -15,7 +15,7 @@ const SAME_PLACE_M = 15_000;
 
 /** The named places of a region, and which of them an address means where houses are numbered without streets. */
 export class Places {
-  /** Those that are no settlements. */
+  /** The places that are no settlements. */
   readonly list: Place[] = [];
   private readonly byName = new Map<string, Place[]>();
   private readonly houses = new Map<Place, House[]>();

@@ -17,7 +17,7 @@ import { CarTouches } from './carTouches';
 const ROOMY_FROM = 600;
 /** How far a wheel turns, in its own units, for one zoom level. */
 const WHEEL_PER_ZOOM = 300;
-/** Else the browser scrolls and zooms with the fingers itself. */
+/** Keeps the browser from scrolling and zooming with the fingers itself. */
 const TOUCH_LAYER: ViewStyle = { position: 'absolute', inset: 0, ...{ touchAction: 'none' } };
 
 const NEW_SEARCH = { page: 'search', query: '', search: null } as const;

@@ -5,7 +5,7 @@ import type { Bounds } from '../platform/map';
 import { pointFeatures } from './mapFeatures';
 
 export const ENTRANCE_MINZOOM = 16;
-/** They are looked up a little before they show. */
+/** Entrances are looked up from this zoom on, a little before they show. */
 const AREA_MINZOOM = 15;
 /** From its middle: of a larger view, only so much is looked up. */
 const MOST_HALF_DEG = 0.015;

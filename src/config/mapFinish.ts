@@ -8,7 +8,7 @@ import { type WorldOutline, withWorld } from './mapWorld';
 /** The data credit in one line, for the app's own screens. No © is left alone at a line's end. */
 export const MAP_CREDIT = '©\u00a0OpenStreetMap contributors · ©\u00a0OpenMapTiles';
 
-/** The same credit for the map view, which shows HTML. */
+/** The map's credit for the map view, which shows HTML. */
 export const MAP_ATTRIBUTION =
   '<a href="https://www.openstreetmap.org/copyright">© OpenStreetMap contributors</a> ' +
   '<a href="https://openmaptiles.org/">© OpenMapTiles</a>';

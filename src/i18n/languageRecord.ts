@@ -21,7 +21,7 @@ export interface LanguageRecord {
   compassPoints: readonly [string, string, string, string, string, string, string, string];
   /** Which of a place's two names its speakers read, where the place has both. */
   placeName: keyof PlaceNames;
-  /** The same in map tiles and in the outline of the world: the first name that a place has. */
+  /** The names to show in map tiles and in the outline of the world: the first that a place has. */
   tileNames: readonly string[];
   outlineNames: readonly string[];
 }

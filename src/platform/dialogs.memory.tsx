@@ -20,7 +20,7 @@ export function showAlert(
 export const AlertHost = () => null;
 
 export const fake = {
-  /** Those still open, the oldest first. */
+  /** Alerts that are still open, the oldest first. */
   alerts: [] as ShownAlert[],
   /** Presses a button of the oldest alert. */
   press(text: string): void {

@@ -33,7 +33,7 @@ function send(call: Call): void {
   else waiting?.push(call);
 }
 
-/** These two send the page's address, which can hold positions. */
+/** These parts of the library send the page's address, which can hold positions. */
 const TELLTALES = ['HttpContext', 'Breadcrumbs'];
 
 async function load({ dsn, environment, ...scrub }: ReportOptions): Promise<void> {

@@ -31,7 +31,7 @@ export function samplePosition(
 
 export type DatedSamples = ReturnType<typeof datedSamples>;
 
-/** Those that tell times, all seen from the moment at which the page opened. */
+/** Samples that tell times, all seen from the moment at which the page opened. */
 export function datedSamples(nowMs: number) {
   return {
     nowMs,

@@ -74,7 +74,7 @@ export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts 
   );
 }
 
-/** They scroll where the window is too low for all of them, so that none pushes the controls out of it. */
+/** Cards that scroll where the window is too low for all of them, so that none pushes the controls out of it. */
 function Cards({ gap, children }: { gap: number; children: ReactNode }) {
   const [room, setRoom] = useState(0);
   const [needed, setNeeded] = useState(0);

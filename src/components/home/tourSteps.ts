@@ -34,7 +34,7 @@ const DOT_SIDE = 140;
 /** Right of the dot and above it. */
 const HOLD = { side: 92, x: 0.72, y: 0.34 };
 const FOLLOW_GROWN_BY = 8;
-/** As the bottom bar lays its three equal buttons out. */
+/** The bottom bar lays its three equal buttons out like this. */
 const BAR = { inset: 6, gap: 4 };
 const BUTTON = { grownBy: 4, radius: 24 };
 

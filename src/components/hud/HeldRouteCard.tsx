@@ -9,7 +9,7 @@ interface HeldRouteCardProps {
   manual?: ManualPosition;
   /** The satellites tell where the car is. */
   trusted: boolean;
-  /** Otherwise the car has to stop first. */
+  /** The driver may put the car on the map; false while it has to stop first. */
   mayPlace: boolean;
   onPlace(): void;
   onCancel(): void;

@@ -55,7 +55,7 @@ function usePinName(pin: DroppedPin): PinName | null {
   }, [pin, language, t]);
 }
 
-/** As seen from the car, else by its coordinates. */
+/** Tells a pin's place as seen from the car, or by its coordinates where the car's place is unknown. */
 export function whereIs(pin: LatLon, car: LatLon | null, language: Language): string {
   if (!car) return `${pin.lat.toFixed(5)}, ${pin.lon.toFixed(5)}`;
   const direction = cardinal(toDegrees(bearingRad(car, pin)), language);

@@ -126,7 +126,7 @@ export function ManualQuestionCard({ manual, onAnswer }: ManualQuestionCardProps
 interface PoseQuestionCardProps {
   /** From where the car was parked to where the last fix puts it. */
   distanceM: number;
-  /** That fix is no mere Wi-Fi one. */
+  /** The last fix came from satellites, not merely from Wi-Fi. */
   bySatellites?: boolean;
   onAnswer(yes: boolean): void;
 }

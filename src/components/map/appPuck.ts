@@ -53,7 +53,7 @@ export function usePuckSource(
 export interface FedPuck {
   /** The map can draw the puck. */
   ready: boolean;
-  /** Also while the app is not in front. */
+  /** The puck is fed also while the app is not in front. */
   always: boolean;
   hidden: boolean;
   /** Shown in place of the car's course. */

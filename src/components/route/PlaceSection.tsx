@@ -20,7 +20,7 @@ import { useWhereabouts, wayTo } from './whereabouts';
 
 export interface PlaceEntry {
   place: Place;
-  /** In place of the place's own. */
+  /** Stands in place of the place's own title. */
   title?: string;
   detail?: string | null;
   icon?: IconName;
@@ -35,7 +35,7 @@ export interface PlaceSectionProps {
   /** The place whose row lights up once. */
   flashId?: string | null;
   onFlashed?(): void;
-  /** In place of the rows, where there are none. */
+  /** Stands in place of the rows where there are none. */
   children?: ReactNode;
 }
 

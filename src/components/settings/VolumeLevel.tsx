@@ -3,7 +3,7 @@ import type { TextKey } from '../../i18n/strings';
 import { ScreenNote, ScreenRow } from '../../theme/section';
 import { LevelSlider } from '../../theme/slider';
 
-/** As loud as the phone. */
+/** The level at which the voice is as loud as the phone. */
 export const LOUDEST = 10;
 
 interface VolumeLevelProps {

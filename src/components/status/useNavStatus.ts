@@ -30,7 +30,7 @@ export function useNavStatus(
   );
 }
 
-/** The same for the home screen, where it stands above the route. */
+/** The status for the home screen, where it stands above the route. */
 export function useDriveStatus(shown?: Parameters<typeof useNavStatus>[0]): NavStatus {
   const nav = useNavStatus(shown);
   const { subscribe, getSnapshot } = useRuntime().routes;

@@ -20,7 +20,7 @@ export const SEARCHING = 'SEARCHING...';
 
 /** PIDs 01, 04, 05, 0C, 0D, 0F, 11, 1C and 20. */
 const SUPPORTED_PIDS = [0x98, 0x1a, 0x80, 0x11];
-/** The same without 0C. */
+/** PIDs 01, 04, 05, 0D, 0F, 11, 1C and 20, without the engine's speed (0C). */
 const SUPPORTED_WITHOUT_RPM = [0x98, 0x0a, 0x80, 0x11];
 
 /** The car behind the adapter: its ECUs and what they answer. */

@@ -40,7 +40,7 @@ export function createLinkRig(
     store: memoryStore(entries),
     /** What happened since the last call. */
     told: () => history.splice(0),
-    /** The same of the CAN monitor, which is talkative. */
+    /** What the CAN monitor, which is talkative, told since the last call. */
     toldOfCan: () => canNotes.splice(0),
     /** Lets time pass until the link is in that state. */
     reach: (state: LinkSnapshot['link'], limitMs = 30_000) =>

@@ -38,7 +38,7 @@ export class Entrances {
     return this.of(address).flatMap(({ ref, lat, lon }) => (ref === null ? [] : { ref, lat, lon }));
   }
 
-  /** Those inside a box in degrees, edges included. */
+  /** The entrances inside a box in degrees, edges included. */
   within(west: number, south: number, east: number, north: number): EntrancePoint[] {
     const { lats, lons } = this.table();
     const found: EntrancePoint[] = [];

@@ -110,7 +110,7 @@ function pointIn(text: string | undefined): LatLon | null {
   return match && validPoint(match);
 }
 
-/** These links say "0,0" for no point. */
+/** The point of a link; null for "0,0", by which links say that they have none. */
 function validPoint([, latText, lonText]: RegExpExecArray): LatLon | null {
   const [lat, lon] = [+latText, +lonText];
   return Math.abs(lat) <= 90 && Math.abs(lon) <= 180 && (lat !== 0 || lon !== 0) ? { lat, lon } : null;

@@ -14,7 +14,7 @@ interface Reach {
 
 /** Where a word of a query leads. */
 export interface Lookup {
-  /** As typed, in another form, with one typo at most, and with two. */
+  /** What the word reaches as typed, in another form, with one typo at most, and with two. */
   reaches: Reach[];
   /** The words of the table that are other forms of it, and those that resemble it. */
   forms: NearWords;
@@ -30,11 +30,11 @@ export interface Match {
   direct: number;
   /** Words that name its settlement. */
   via: number;
-  /** Those of either kind that stand there in another form. */
+  /** Matched words that stand there in another form. */
   inflected: number;
-  /** Those of either kind that needed a typo. */
+  /** Matched words that needed a typo. */
   typo: number;
-  /** Those of them that needed two. */
+  /** Matched words that needed two typos. */
   twoTypos: number;
 }
 

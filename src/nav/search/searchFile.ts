@@ -128,7 +128,7 @@ export class SearchFile {
     return signed(this.runs.read(this.addressAt(addr), naddr * ADDRESS_BYTES));
   }
 
-  /** Those of a whole city, in blocks that stay in memory: a car on its way asks for them every few seconds. */
+  /** The addresses of a whole city, in blocks that stay in memory: a car on its way asks for them every few seconds. */
   *addressBlocks(from: number, to: number): Generator<{ first: number; records: Int32Array }> {
     for (let first = from; first < to; first += BLOCK_ADDRESSES) {
       const count = Math.min(BLOCK_ADDRESSES, to - first);

@@ -25,7 +25,7 @@ export interface Range {
 interface Columns {
   lats: Float64Array;
   lons: Float64Array;
-  /** As the file says; 0 where it leaves it to the kind. */
+  /** How far each settlement reaches by the file; 0 where that is left to its kind. */
   storedReachM: Uint16Array;
   kindReachM: Uint16Array;
   /** The largest reach of any settlement. */

@@ -122,7 +122,7 @@ function usableExits(graph: RoadsAhead, { edge, dir }: DirectedEdge): RoadExit[]
     .filter(({ uTurn, againstOneway, restricted }) => !uTurn && !againstOneway && !restricted);
 }
 
-/** The same without driveways and parking aisles. */
+/** The ways on that a driver may lawfully take, without driveways and parking aisles. */
 export function streetExits(graph: RoadsAhead, here: DirectedEdge): RoadExit[] {
   return usableExits(graph, here).filter(({ edge }) => !(graph.edge(edge).flags & EdgeFlag.minorService));
 }

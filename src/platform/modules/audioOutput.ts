@@ -17,7 +17,7 @@ export interface AudioOutput extends Events<{ onOutputChange: AudioOutputInfo }>
   openPicker?(): boolean;
   /** True after the clip's end, false: not played. */
   playOnSpeaker?(file: Uri, gain: number): Promise<boolean>;
-  /** The same as a navigation prompt. */
+  /** Plays a clip as a navigation prompt; true after its end, false: not played. */
   playGuidance?(file: Uri, gain: number): Promise<boolean>;
   /** A pending answer then comes promptly. */
   stopOnSpeaker?(): void;

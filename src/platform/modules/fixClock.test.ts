@@ -14,7 +14,7 @@ interface Fix {
 /** Fixes made one second after another from then on, each as late as usual. */
 const fixes = (madeS: number, count: number, ahead = 0) =>
   Array.from({ length: count }, (_, i): Fix => ({ madeS: madeS + i, lateS: 0.3, ahead }));
-/** The same, but the phone held them back, and hands on all at once. */
+/** Fixes that the phone held back, and hands on all at once. */
 const burst = (madeS: number, count: number, { ahead = 0, hz = 1 } = {}) =>
   Array.from({ length: count }, (_, i): Fix => ({ madeS: madeS + i / hz, lateS: (count - i) / hz, ahead }));
 

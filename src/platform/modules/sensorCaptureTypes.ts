@@ -41,7 +41,7 @@ export interface SensorCaptureEvents {
 
 export interface ImuOptions {
   rateHz: number;
-  /** Also the raw gyroscope and accelerometer rows. */
+  /** Asks for the raw gyroscope and accelerometer rows, too. */
   raw: boolean;
   batchMs: number;
   /** 0: no magnetometer. */

@@ -42,7 +42,7 @@ const NOTHING_PUBLISHED = 'No map release published yet';
 
 /** A browser may otherwise answer from what it kept, and a new release would go unseen for days. */
 const FRESH = { 'cache-control': 'no-cache' };
-/** That of a whole country with all its outlines takes a few million. */
+/** More than any catalog has: that of a whole country with all its outlines takes a few million. */
 const MAX_BYTES = 50_000_000;
 
 /** The server's maps need a newer app. */

@@ -7,7 +7,7 @@ export function jsSource(): 'off' | 'embedded' | 'update' {
   return updates.embeddedLaunch ? 'embedded' : 'update';
 }
 
-/** The same for the head of a trip file, with the update's own name. */
+/** Tells the head of a trip file which build runs, with the update's own name. */
 export function jsSourceInfo(): { ver_update: string; ver_runtime: string } {
   const source = jsSource();
   const script = source === 'update' ? (updates.updateId ?? 'unknown') : source;

@@ -75,7 +75,7 @@ interface ReportEvent {
   spans?: Span[];
 }
 
-/** Also for transactions. Times and ids of spans stay as they are: the service needs them. */
+/** An event or transaction without what is private. Times and ids of spans stay as they are: the service needs them. */
 export function scrubEvent({ user: _, ...event }: ReportEvent): object {
   const { exception } = event;
   return {
@@ -105,7 +105,7 @@ export function scrubLog(log: { message?: unknown; attributes?: unknown }): obje
   return { ...log, message: scrubText(String(log.message)), ...scrubFields(log, ['attributes']) };
 }
 
-/** Those of the fields that are there. */
+/** The named fields that are there, scrubbed. */
 function scrubFields<T extends object>(record: T, names: (keyof T)[]): Partial<Record<keyof T, unknown>> {
   const present = names.filter(name => record[name] !== undefined && record[name] !== null);
   return Object.fromEntries(present.map(name => [name, scrubValue(record[name])])) as Partial<

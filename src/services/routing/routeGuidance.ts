@@ -57,7 +57,7 @@ export interface GuidanceFix extends LatLon {
   mapMatch?: MapMatchState;
   /** False for a plain satellite fix that may be jammed or spoofed. */
   reliable: boolean;
-  /** As `speaksFromM` tells of the dot. */
+  /** From how many metres ahead on the dot can tell the driver of a place. */
   speaksFromM: number;
 }
 
@@ -72,7 +72,7 @@ interface Seen {
   isOn: boolean;
   /** The dot knows the car's junction. */
   isExact: boolean;
-  /** It can tell the driver of the next maneuver. */
+  /** The dot knows enough to tell the driver of the next maneuver. */
   isSure: boolean;
   remainingM: number;
   movedM: number;

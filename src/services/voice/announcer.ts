@@ -77,7 +77,7 @@ export class Announcer {
   private maneuvers: readonly Maneuver[] = [];
   private nextIndex = 0;
   private alongM = 0;
-  /** As it was last known: a car of unknown speed doesn't stand. */
+  /** The speed as it was last known: a car of unknown speed doesn't stand. */
   private speedMps = TOWN_MPS;
   /** Indexes of the maneuvers that were told, "following" right after the one before. */
   private said: Record<Stage | 'following', Set<number>> = {

@@ -58,7 +58,7 @@ function createPhone({ trips = 0 } = {}) {
   return { server, recorder, recordTrip, uploader: createUploader(), createUploader };
 }
 
-/** The same with a connected tester and no upload begun. */
+/** A phone with a connected tester and no upload begun. */
 async function createTester({ trips = 0 } = {}) {
   const phone = createPhone();
   await phone.uploader.connect(CODE);

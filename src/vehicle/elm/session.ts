@@ -21,7 +21,7 @@ export type RawSend = (command: string, timeoutMs: number, log?: boolean) => Pro
 
 /** Something that uses the adapter whenever nobody else does. */
 export interface IdleMonitor {
-  /** It holds the adapter and must be stopped before any command. */
+  /** True while it holds the adapter, and must be stopped before any command. */
   readonly running: boolean;
   wanted(): boolean;
   start(rawSend: RawSend): Promise<void>;

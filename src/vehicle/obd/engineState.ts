@@ -11,7 +11,7 @@ export interface EngineConfig {
   staleRepeats: number;
   /** OBD silence after which the car counts as switched off. */
   silenceToIgnitionOffUs: number;
-  /** The same while the car was last seen moving: adapters also fall silent on the road. */
+  /** In place of `silenceToIgnitionOffUs` while the car was last seen moving: adapters also fall silent on the road. */
   silenceWhileMovingToIgnitionOffUs: number;
 }
 

@@ -4,7 +4,7 @@ import type { VehicleLinkCore } from '../../../vehicle/link/vehicleLinkCore';
 import type { CanSurvey } from '../../../vehicle/monitor/collector';
 import { formatSurvey, parseCanIds } from '../../../vehicle/monitor/surveyText';
 
-/** They only ask, and change nothing in the adapter. */
+/** Commands that only ask, and change nothing in the adapter. */
 export const QUICK_COMMANDS = ['ATI', 'ATRV', 'ATDPN', 'STI', '0100', '010D', '010C', '0902'];
 
 const LONGEST_LOG = 200;

@@ -8,7 +8,7 @@ export type LessonMapColors = MapPalette & { car: string };
 
 export const useScheme = (): Scheme => (useColorScheme() === 'dark' ? 'dark' : 'light');
 
-/** Those of the installed map, so that a lesson's map looks like the driver's own. */
+/** The colours of the installed map, so that a lesson's map looks like the driver's own. */
 export function useMapColors(): LessonMapColors {
   const scheme = useScheme();
   return { ...(useMapPalette(scheme) ?? FALLBACK_PALETTE[scheme]), car: CAR_COLOR[scheme] };

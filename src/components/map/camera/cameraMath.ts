@@ -9,7 +9,7 @@ export const FOLLOW_ZOOM_SHIFT = { min: -4, max: 2 };
 export const FRAME_PADDING: Insets = { top: 300, bottom: 260, left: 60, right: 60 };
 /** Of its width and height, so much of a view stays for what is framed. */
 export const FRAME_KEEPS = 0.4;
-/** The same between cards that really are there: behind them nothing would be seen. */
+/** In place of `FRAME_KEEPS` between cards that really are there: behind them nothing would be seen. */
 export const FRAME_KEEPS_BETWEEN = 0.1;
 export const FRAME_MAX_ZOOM = 18;
 /** A flung map goes as far as the finger would at its speed in this time. */

@@ -11,9 +11,9 @@ export const TOUCH_TOLD_MS = 250;
 
 export interface CameraModeInput {
   recording: boolean;
-  /** Also while a trip lingers. */
+  /** True also while a trip lingers. */
   onTrip: boolean;
-  /** As far as is known: a speed that is lost on the way doesn't end a drive. */
+  /** The car drives, as far as is known: a speed that is lost on the way doesn't end a drive. */
   isMoving: boolean;
   route: RouteSnapshot | null;
   /** Notes for the trip log. */

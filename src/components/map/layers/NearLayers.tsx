@@ -42,7 +42,7 @@ export function NearLayers({ style, near, houses, pois }: NearLayersProps) {
 // A declared layer with the id of one of the style's changes that one.
 const HIDDEN_NUMBERS = { id: HOUSE_NUMBER_LAYER, layout: { visibility: 'none' } };
 
-/** They look like the style's, but fade with the distance. */
+/** House numbers that look like the style's, but fade with the distance. */
 function nearNumbers({ type, minzoom, layout, paint }: StyleLayer): object {
   return {
     id: 'near-housenumber',

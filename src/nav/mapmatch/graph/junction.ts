@@ -24,7 +24,7 @@ export class Junction {
   flags = 0;
   /** One for each edge end that meets here, the traveller's own road included. */
   ways: readonly WayOn[] = [];
-  /** The same records in a list of each length. */
+  /** The records of `ways` in a list of each length. */
   private readonly lists: WayOn[][] = [[]];
 
   get degree(): number {

@@ -36,7 +36,7 @@ export const DEFAULT_INTEGRITY_CONFIG = {
 
   // A stream of fixes that moved like the car for so long is true, wherever the dead reckoning thinks it is.
   verifyM: 200,
-  /** The same where the dead reckoning was sure when the episode began. */
+  /** In place of `verifyM` where the dead reckoning was sure when the episode began. */
   verifyConfirmedM: 2000,
   verifyTests: 3,
   /**

@@ -17,7 +17,7 @@ export const DEFAULT_PHONE = {
   /** White noise of one sample, rad/s: the sensor's own, and on top the shaking of a moving car. */
   gyroNoise: 0.002,
   roadGyroNoise: 0.012,
-  /** The same for the accelerometer, m/s². */
+  /** Noise of the accelerometer, m/s². */
   accelNoise: 0.03,
   roadAccelNoise: 0.5,
   /** When the driver takes the phone from its mount, turns it, and puts it back another way; s. */

@@ -37,7 +37,7 @@ export interface AlternativeStats {
 
 export interface AlternativeResult {
   status: 'more' | 'done';
-  /** Those found so far. */
+  /** The alternatives found so far. */
   alternatives: RoutePlan[];
   stats: AlternativeStats;
 }

@@ -194,7 +194,7 @@ export function congestion(weekday: number, hour: number): number {
   return weekday >= 5 ? 1 : RUSH_HOURS.findLast(([from]) => from <= hour)![1];
 }
 
-/** The same by the clock on the wall. */
+/** How much longer a drive through a big city takes now, by the clock on the wall. */
 export function congestionAt(date: Date): number {
   return congestion((date.getDay() + 6) % 7, date.getHours() + date.getMinutes() / 60);
 }

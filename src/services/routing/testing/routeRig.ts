@@ -112,7 +112,7 @@ export class RouteRig {
     this.graph?.trim(0);
   }
 
-  /** As before the first position. */
+  /** Takes the position away, as before the first one. */
   hide(): void {
     this.position = null;
   }

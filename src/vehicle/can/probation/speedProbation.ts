@@ -22,7 +22,7 @@ export const PROBATION = {
   passStandShare: 0.8,
   /** How far one wheel may lie off the mean of the four. */
   passWheel: 0.03,
-  /** Beyond these no further driving can help. */
+  /** Beyond these scales no further driving can help. */
   failScale: [0.8, 1.25],
   failCorrelation: 0.9,
   failStandShare: 0.5,
