@@ -1,6 +1,6 @@
 import type { CDPSession, Page } from 'playwright-core';
 
-/** Of what the page's scripts hold, after a collection. */
+/** Megabytes that the page's scripts hold after a collection. */
 export async function heapMb(session: CDPSession): Promise<string> {
   await session.send('HeapProfiler.collectGarbage');
   const { usedSize } = await session.send('Runtime.getHeapUsage');

@@ -9,7 +9,7 @@ export const NOTICE_CHECK_MS = 5000;
 export class CarNotices {
   /** Null until the system has answered. */
   private located: boolean | null = null;
-  /** Of the last notice sent; "null" was sent too, so it differs from none. */
+  /** Text of the last notice sent; "null" was sent too, so it differs from none. */
   private sentText = '';
   private stopChecking: Unsubscribe | null = null;
   private hasEnded = false;

@@ -43,7 +43,7 @@ export interface CarSessionDeps {
     subscribe(listener: () => void): Unsubscribe;
     hush(): void;
   };
-  /** Of the car, where it is known. */
+  /** The car's speed, where it is known. */
   speedMps(): number | undefined;
   speed: Pick<SpeedAlerts, 'getSnapshot' | 'subscribe' | 'retain'>;
   find(text: string): Place[];

@@ -30,7 +30,7 @@ export function fmtDuration(seconds: Figure): string {
   return hours > 0 ? `${hours}:${twoDigits(minutes)}:${rest}` : `${minutes}:${rest}`;
 }
 
-/** Of UTC milliseconds, in the phone's time zone: "2025-03-03 09:05". */
+/** Writes UTC milliseconds in the phone's time zone: "2025-03-03 09:05". */
 export function fmtDate(utcMs: Figure): string {
   if (!utcMs || !isFigure(utcMs)) return dash;
   const at = new Date(utcMs);

@@ -141,7 +141,7 @@ export interface LevelInputProps {
   /** Places to rest at between the two ends. */
   stops: number;
   label?: string;
-  /** Of the thumb and the filled part; the browser's own without it. */
+  /** Colour of the thumb and the filled part; the browser's own without it. */
   color?: string;
   onChange(value: number): void;
   onRelease(value: number): void;

@@ -37,7 +37,7 @@ const config = Constants.expoConfig;
 
 export const build = {
   version: config?.version ?? null,
-  /** Of the sources, seven hex digits. */
+  /** The commit of the sources, seven hex digits. */
   commit: runningBuild?.commit ?? 'unknown',
   platform: 'web' as 'android' | 'ios' | 'web',
   /** Configuration of the build. Maps come from where the app came from, unless the build names a server. */

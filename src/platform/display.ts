@@ -58,7 +58,7 @@ systemDark.addEventListener('change', ({ matches }) => {
   if (forcedScheme === null) publishScheme();
 });
 
-/** Of the window in which the component is drawn, which may be the car's. */
+/** The size of the window in which the component is drawn, which may be the car's. */
 export function useWindow(): WindowSize {
   const { onChange, getSize } = spaceOf(useContext(WindowContext));
   return useSyncExternalStore(onChange, getSize);
@@ -69,7 +69,7 @@ export function pixelRatio(): number {
   return window.devicePixelRatio || 1;
 }
 
-/** Of the same window. */
+/** The insets of the window in which the component is drawn. */
 export function useInsets(): Insets {
   const { onChange, getInsets } = spaceOf(useContext(WindowContext));
   return useSyncExternalStore(onChange, getInsets);

@@ -2,7 +2,7 @@
 export interface RunningBuild {
   id: string;
   createdAt: string;
-  /** Of the sources; null when they came without their history. */
+  /** The commit of the sources; null when they came without their history. */
   commit: string | null;
 }
 

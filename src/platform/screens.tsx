@@ -20,7 +20,7 @@ type Params = Record<string, string>;
 export interface Screens {
   push(path: string, params?: Params): void;
   replace(path: string, params?: Params): void;
-  /** Of this screen; no new one opens. */
+  /** Changes the parameters of this screen; no new one opens. */
   setParams(params: Params): void;
   back(): void;
   canGoBack(): boolean;

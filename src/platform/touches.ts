@@ -24,7 +24,7 @@ const STYLE = `
 :where(input[type=range]) { animation: closed ${FIRST_MOMENT_MS}ms; }
 `;
 
-/** Of the last finger that touched the page: the page doesn't hear of its tap, or of the finger at all. */
+/** What the page doesn't hear of the last finger that touched it: its tap, or all that it does. */
 let ignored: 'nothing' | 'tap' | 'all' = 'nothing';
 
 /** Called within a long press: the tap at its end would hit whatever has come under the finger meanwhile. */

@@ -13,7 +13,7 @@ export interface Updates {
   readonly enabled: boolean;
   readonly embeddedLaunch: boolean;
   readonly emergencyLaunch: boolean;
-  /** Of the running script. */
+  /** Names the update that runs. */
   readonly updateId: string | null;
   readonly runtimeVersion: string | null;
   readonly createdAt: Date | null;

@@ -93,7 +93,7 @@ export interface RoutePointRow {
 
 export interface RouteManeuverRow extends RoutePointRow {
   kind: WordOf<typeof ROUTE_MANEUVER_CODES>;
-  /** Of a roundabout; 0 when there is none. */
+  /** Which exit of a roundabout to take; 0 when there is none. */
   exit: number;
   /** Along the route. */
   atM: number;
@@ -125,7 +125,7 @@ export interface AppStatsRow {
   timestampUs: number;
   footprintMb: number;
   headroomMb: number;
-  /** Of one core. */
+  /** Percent of one core. */
   cpuPct: number;
   thermal: WordOf<typeof THERMAL_CODES>;
   appState: WordOf<typeof APP_STATE_CODES>;

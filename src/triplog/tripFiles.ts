@@ -11,7 +11,7 @@ export interface ListedFile {
 }
 
 export interface ArchiveEntry {
-  /** Of a file in the trip folder. */
+  /** Name of a file in the trip folder. */
   name: string;
   modified: Date;
 }

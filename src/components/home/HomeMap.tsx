@@ -60,7 +60,7 @@ export function HomeMap({ camera, placing, pin, onPin, showsGhost, barHeight, st
   );
 }
 
-/** Of the phone in the hand of somebody who has no car that could tell. */
+/** Which way the phone points in the hand of somebody who has no car that could tell. */
 function useWalkingCompass(turn: MapTurn): CompassHeading | null {
   const { subscribe, getSnapshot } = useRuntime().position;
   const isRecording = useRecorderValue(({ state }) => state === 'recording');

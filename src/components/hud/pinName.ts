@@ -17,7 +17,7 @@ export interface PinName {
 }
 
 export interface PinNaming extends Words {
-  /** Of the region in use; null without one. */
+  /** What names places in the region in use; null without one. */
   index: Pick<SearchIndex, 'settlementAt' | 'nearestAddress'> | null;
 }
 

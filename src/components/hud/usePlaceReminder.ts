@@ -33,7 +33,7 @@ export function usePlaceReminder({ offered, muted, dot }: PlaceReminderProps): v
   const { t, language } = useT();
   const { recorder } = useRuntime();
   const engine = useVehicleLinkValue(link => link.engine);
-  /** Of the first start since the ignition came on. */
+  /** When the engine first started since the ignition came on. */
   const [startedAtMs, setStartedAtMs] = useState<number | null>(null);
   const isSaid = useRef(false);
   const endWatch = useRef<Unsubscribe>(() => {});

@@ -9,7 +9,7 @@ type Language = keyof CatalogRegion['name'];
 export interface RegionRow {
   region: string;
   name: string;
-  /** Of a whole download, or of what is installed where the server no longer has the region. */
+  /** Size of a whole download, or of what is installed where the server no longer has the region. */
   bytes: number;
   isInstalled: boolean;
   isActive: boolean;

@@ -7,7 +7,7 @@ import { usePalette } from '../../theme/palette';
 
 export interface DragHandleProps {
   handlers: GestureResponderHandlers;
-  /** Of the row. */
+  /** The row's name. */
   name: string;
   earlier: boolean;
   later: boolean;

@@ -153,7 +153,7 @@ function SettingsAction({
   disabled,
 }: {
   labelKey: TextKey;
-  /** Of the phone's settings, by Android's name for it. */
+  /** The page of the phone's settings, by Android's name for it. */
   page: string;
   disabled?: boolean;
 }) {

@@ -10,7 +10,7 @@ export const DEFAULT_WHEEL_YAW_CALIBRATION_CONFIG = {
   agreeRad: Math.PI / 60,
   /** Share of the window's turn. */
   agreeShare: 0.1,
-  /** Of a window's difference in distance between the wheels. */
+  /** Noise of a window's difference in distance between the wheels. */
   noiseM: 0.05,
   /** Tyres change with temperature and load; per √min. */
   tyrePerMin: 0.0002,

@@ -14,7 +14,7 @@ export interface SearchResult {
   nameEn: string | null;
   house: string | null;
   entrance: string | null;
-  /** Of an address: those that have a label. */
+  /** The labelled entrances of an address. */
   entrances: LabelledEntrance[];
   /** OpenStreetMap key and value, as in place=city. */
   tag: string;

@@ -65,7 +65,7 @@ interface FoundHouse extends House {
 /** Finds settlements, streets, places and addresses by what a driver types. */
 export class TextSearch {
   private readonly words = once(() => new WordTable(this.file));
-  /** Of the words typed last: with the next letter most of them come again. The one used last is at the end. */
+  /** What the words typed last led to: with the next letter most of them come again. The latest is at the end. */
   private readonly lookups = new Map<string, Lookup>();
 
   constructor(

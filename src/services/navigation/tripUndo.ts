@@ -10,10 +10,10 @@ export const TRIP_UNDO_MS = 10_000;
 export interface TripUndoOffer {
   id: number;
   kind: 'stop' | 'route';
-  /** Of the new stop or destination. */
+  /** Name of the new stop or destination. */
   name: string | null;
   undo(): void;
-  /** Of the added stop. */
+  /** Key of the added stop. */
   stopKey?: string;
 }
 

@@ -54,7 +54,7 @@ export interface MapDownloadJob extends DownloadPlan {
   checkEnded?: boolean;
 
   // Written by the run under way, as are `index` and `done`.
-  /** Of the paused transfer of the file at `index`. */
+  /** Where the paused transfer of the file at `index` goes on. */
   resume?: ResumeRecord;
   /** Number of verified files. */
   checked?: number;

@@ -17,7 +17,7 @@ export function jsSourceInfo(): { ver_update: string; ver_runtime: string } {
   };
 }
 
-/** Of the sources, seven hex digits; null when they came without their history. */
+/** The commit of the sources, seven hex digits; null when they came without their history. */
 export function jsCommit(): string | null {
   return build.commit === 'unknown' ? null : build.commit.slice(0, 7);
 }

@@ -7,7 +7,7 @@ const START = '(?:\\b|(?<=%[0-9A-Fa-f]{2}))';
 /** VINs have no I, O and Q. */
 const VIN = new RegExp(`${START}[0-9A-HJ-NPR-Z]{17}\\b`, 'g');
 const COORDINATE = new RegExp(`-?${START}\\d{1,3}\\.\\d{3,}\\b`, 'g');
-/** Of a Bluetooth device, which is one adapter or one car. */
+/** The address of a Bluetooth device, which is one adapter or one car. */
 const DEVICE_ADDRESS = new RegExp(`${START}(?:[0-9A-F]{2}:){5}[0-9A-F]{2}\\b`, 'gi');
 /** Parts of a road graph, as its errors name them: the one in trouble is the one that the car is on. */
 const ROAD = /\b(tile|edge|node|read at) \d+/g;

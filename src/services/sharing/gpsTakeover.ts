@@ -11,7 +11,7 @@ export interface TakeoverFix {
   /** Its time, which tells it from others. */
   at: number;
   offM: number;
-  /** Of the shown position. */
+  /** Radius of the shown position's uncertainty. */
   radiusM: number;
 }
 

@@ -4,7 +4,7 @@
 
 /** The largest file sent in one request. */
 export const MAX_UPLOAD_BYTES = 95_000_000;
-/** Of every part but the last, when a file is larger. */
+/** A larger file goes up in parts of this size, the last one smaller. */
 export const PART_BYTES = 50_000_000;
 /** The largest log the server takes. */
 export const MAX_LOG_BYTES = 2_000_000_000;

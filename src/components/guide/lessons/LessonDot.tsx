@@ -14,7 +14,7 @@ type DotState = 'ok' | 'approx' | 'nofix' | 'spoof' | 'reacq';
 
 interface DotLook extends StatusLook {
   chip: TextKey;
-  /** Of the circle, in units of the map. */
+  /** Radius of the circle, in units of the map. */
   r: number;
   app: TextKey;
   you: TextKey;

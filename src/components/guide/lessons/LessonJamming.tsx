@@ -199,7 +199,7 @@ function PlayButton({ playing, onPress }: { playing: boolean; onPress(): void })
 interface StageButtonProps {
   label: string;
   isCurrent: boolean;
-  /** Of its bar. */
+  /** How much of its bar is filled. */
   fill: 'none' | 'running' | 'full';
   onPress(): void;
 }

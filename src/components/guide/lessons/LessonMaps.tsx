@@ -113,7 +113,7 @@ interface RegionRowProps {
   region: LessonRegion;
   isSelected: boolean;
   isDownloaded: boolean;
-  /** Of this region. */
+  /** The download of this region. */
   download: LessonDownload | null;
   onSelect(): void;
   /** Absent while a download runs, of whatever region. */

@@ -4,7 +4,7 @@ import type { StatusLook } from '../map/MapMocks';
 
 /** What the home screen shows at one stage of the drive, and what there is to say about it. */
 export interface JamStage extends StatusLook {
-  /** Of the dot's circle, in units of the map. */
+  /** Radius of the dot's circle, in units of the map. */
   r: number;
   /** Since the last trusted position. */
   since?: { minutes: number; backM?: number };

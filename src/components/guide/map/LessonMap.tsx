@@ -9,7 +9,7 @@ import type { Rectangle } from './drawing';
 import { useMapColors } from './useMapColors';
 
 export interface MapFrameProps extends ViewProps {
-  /** Of the drawing, in its own units. */
+  /** Width of the drawing, in its own units. */
   width: number;
   height: number;
   /** Below the panels, which blur it. */

@@ -25,7 +25,7 @@ import { useScheme } from './useMapColors';
 const SMALLEST_CIRCLE = 4;
 
 export interface PuckProps extends Point {
-  /** Of the circle in which the car is. */
+  /** Radius of the circle in which the car is. */
   r: number;
   trusted?: boolean;
   headingDeg?: number;
@@ -120,7 +120,7 @@ interface RingedDotProps {
   r: number;
   ring: number;
   fill: string;
-  /** Of the ring. */
+  /** Colour of the ring. */
   color: string;
 }
 

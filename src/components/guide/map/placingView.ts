@@ -13,7 +13,7 @@ const HEADING_TOLERANCE_DEG = 40;
 export interface PlacingView {
   /** Points per unit. */
   scale: number;
-  /** Of the frame, in units. */
+  /** Height of the frame, in units. */
   height: number;
   /** The first row of the map that the frame shows. */
   top: number;

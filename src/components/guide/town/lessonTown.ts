@@ -97,7 +97,7 @@ export const townGraph = new MemoryRoadGraph(townFrame, [
 
 export interface TownRoute {
   snapshot: RouteSnapshot;
-  /** Of a drawing; empty when there is no route. */
+  /** The route as the path of a drawing; empty when there is none. */
   path: string;
   /** When it was planned. */
   nowMs: number;

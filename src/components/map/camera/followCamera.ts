@@ -17,7 +17,7 @@ const MODE_CAMERAS: Record<Exclude<CameraMode, 'free'>, ModeCamera> = {
 };
 
 const FOLLOW_MS = 450;
-/** Of the window's shorter side: how large the radius of the position's uncertainty is shown. */
+/** Share of the window's shorter side that the radius of the position's uncertainty takes. */
 const CIRCLE_SHARE = 0.35;
 const SMALLEST_CIRCLE_M = 5;
 

@@ -12,7 +12,7 @@ interface FixOptions {
   drSigmaM?: number | null;
   /** The fixes have been seen to slip away from the car. */
   slips?: boolean;
-  /** Of the latest ones on roads; null without a map. */
+  /** Share of the latest fixes that lie on roads; null without a map. */
   roadShare?: number | null;
 }
 

@@ -19,7 +19,7 @@ export interface NavPose extends LatLon {
   headingSigmaRad: number;
   /** Parked beside the roads. */
   offRoad?: true;
-  /** Of a car under way. */
+  /** Speed of a car under way. */
   speedMps?: number;
 }
 

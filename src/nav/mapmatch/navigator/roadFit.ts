@@ -25,18 +25,18 @@ export class RoadFit {
     if (this.onRoad.length > KEPT) this.onRoad.shift();
   }
 
-  /** Of the latest so many fixes that were noted; null while there are fewer. */
+  /** The share of the latest so many fixes that lay on roads; null while fewer were noted. */
   share(count: number): number | null {
     if (this.onRoad.length < count) return null;
     return this.onRoad.slice(-count).filter(Boolean).length / count;
   }
 
-  /** Of the latest ones, however few; null while none was noted. */
+  /** The share of the latest fixes, however few; null while none was noted. */
   get latestShare(): number | null {
     return this.onRoad.length > 0 ? this.share(this.onRoad.length) : null;
   }
 
-  /** Of all since the beginning. */
+  /** The share of all fixes since the beginning. */
   get wholeShare(): number | null {
     return this.noted > 0 ? this.notedOnRoad / this.noted : null;
   }

@@ -1,7 +1,7 @@
 import type { DrEkf } from '../ekf';
 import { History, type Motion } from './history';
 
-/** Of one gap. More would hardly change its uncertainty. */
+/** A gap is bridged in so many steps at most. More would hardly change the uncertainty after it. */
 const MAX_STEPS = 100;
 
 /** A filter and where it was over the last seconds. */

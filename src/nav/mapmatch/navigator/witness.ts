@@ -29,7 +29,7 @@ export interface LateFix {
 export interface Testimony {
   /** From where the copy has the car. */
   awayM: number;
-  /** Of the copy's position and the fix together. */
+  /** Uncertainty of the copy's position and the fix together. */
   sigmaM: number;
   /** Squared offset, in units of its variance. */
   nis: number;

@@ -51,7 +51,7 @@ export type WitnessConfig = typeof DEFAULT_WITNESS_CONFIG;
 export interface Slip {
   sinceUs: number;
   slippedM: number;
-  /** Of the copy's position and the fix together. */
+  /** Uncertainty of the copy's position and the fix together. */
   sigmaM: number;
   /** Where the car is by its own instruments. */
   ekf: DrEkf;

@@ -30,7 +30,7 @@ export type MainRoute = Pick<RoutePlan, 'legs' | 'durationS'>;
 
 export interface AlternativeStats {
   searches: number;
-  /** Of the finished searches. */
+  /** States that the finished searches looked at. */
   states: number;
   ms: number;
 }

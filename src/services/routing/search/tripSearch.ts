@@ -35,7 +35,7 @@ export type TripResult =
 export class TripSearch {
   private readonly plans: RoutePlan[] = [];
   private search: RouteSearch;
-  /** Of the legs before that of `search`. */
+  /** What was spent on the legs before that of `search`. */
   private past: SearchStats = { states: 0, tilesRead: 0, ms: 0 };
   private result: TripResult | null = null;
 
@@ -50,7 +50,7 @@ export class TripSearch {
     this.search = new RouteSearch(graph, frame, from, points[0], options);
   }
 
-  /** Of all legs so far. */
+  /** What was spent on all legs so far. */
   get stats(): SearchStats {
     const { past } = this;
     const { states, tilesRead, ms, fellBackAt } = this.search.stats;

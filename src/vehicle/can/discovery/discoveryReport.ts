@@ -10,7 +10,7 @@ export interface DiscoveryReport {
   candidates: number;
   tried: number;
   found: FoundSpeed | null;
-  /** Of listening or learning; 0 where neither led to the outcome. */
+  /** How long it listened or learned; 0 where neither led to the outcome. */
   durationS: number;
   latePolls: number;
   /** With the outcome "wheels". */

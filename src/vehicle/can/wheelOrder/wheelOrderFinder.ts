@@ -9,7 +9,7 @@ export const WHEEL_ORDER = {
   stretchSamples: 50,
   /** Two minutes of driving. */
   minStretches: 24,
-  /** Of turning to each side: tyres of unequal size look like a steady turn to one. */
+  /** The car must turn so far to each side: tyres of unequal size look like a steady turn to one. */
   minTurnRad: Math.PI / 2,
   /** How many times its own error a field's side, and its axle, must be away from the middle. */
   sideT: 10,
@@ -231,7 +231,7 @@ function placesOf({ n, xx, xd, dd }: WheelOrderSums): Place[] | null {
   });
 }
 
-/** Of a symmetric 3 × 3 matrix; null when it has none. */
+/** The inverse of a symmetric 3 × 3 matrix; null when it has none. */
 function invert([a, b, c, , e, f, , , i]: number[]): number[] | null {
   const first = [e * i - f * f, c * f - b * i, b * f - c * e];
   const determinant = dot([a, b, c], first);
