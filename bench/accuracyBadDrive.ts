@@ -25,7 +25,7 @@ export interface BadDriveTask {
   day: BadDayName;
   city: City;
   seed: number;
-  /** Without a road graph. */
+  /** The navigator drives without a road graph. */
   alone?: boolean;
 }
 

@@ -45,7 +45,7 @@ const RUSSIAN_AT: [RegExp, string][] = [
   [/яя$/, 'ей'],
   [/(?:ый|ой|ий)$/, 'ом'],
 ];
-/** From "вулиця Гагаріна" to the man himself. */
+/** These endings lead from "вулиця Гагаріна" to the man himself. */
 const PERSON: [RegExp, string][] = [
   [/енка$/, 'енко'],
   [/ського$/, 'ський'],

@@ -23,7 +23,7 @@ export interface View {
 
 export const PHONE = { width: 393, height: 852 };
 
-/** In the demo region's streets. */
+/** A place in the demo region's streets. */
 export const ODESA = { latitude: 46.4475, longitude: 30.7465, accuracy: 8 };
 
 export interface AppBrowser {

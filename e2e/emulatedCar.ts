@@ -18,7 +18,7 @@ interface Connecting {
 /** Connects the app to an emulated adapter. Its car doesn't take to the route, where it would withhold the satellites. */
 export function connectCar(page: Page): Promise<void> {
   return page.evaluate(() => {
-    /** In a fifth of a second. */
+    /** The speed changes by no more in a fifth of a second. */
     const MOST_KPH = 4;
     globalThis.car = { speedKph: 0, ignition: true };
     const { link } = __getRuntime!();

@@ -1,13 +1,13 @@
 import type { Locator, Page } from 'playwright-core';
 import { rest } from './browser';
 
-/** In the window. */
+/** A point in the window. */
 interface Point {
   x: number;
   y: number;
 }
 
-/** From seeing a button to touching it. */
+/** So much time goes by from seeing a button to touching it. */
 const REACH_MS = 450;
 
 /** Touches the page as a driver does: a phone's browser sends more, and other things, than a mouse. */

@@ -5,7 +5,7 @@ import { connectCar } from './emulatedCar';
 import { HomeScreen } from './homeScreen';
 
 const DESTINATION = { lat: 46.444, lon: 30.765, name: 'Дача Ковалевського' };
-/** In a side street that the car passes by. */
+/** A place in a side street that the car passes by. */
 const CAFE = { lat: 46.4474, lon: 30.759, name: 'Кафе «Пиріг»', category: 'cafe' } as const;
 
 const home = new HomeScreen('homeDrive');

@@ -30,7 +30,7 @@ const look = () =>
     const offDeg = map.getBearing() - (headingRad * 180) / Math.PI;
     return {
       bearing: Math.round(map.getBearing()),
-      /** From the way the car goes. */
+      /** How far the map is turned from the way the car goes. */
       offDeg: Math.abs(((((offDeg + 180) % 360) + 360) % 360) - 180),
       pitch: Math.round(map.getPitch()),
       zoom: map.getZoom(),

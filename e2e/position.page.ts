@@ -79,7 +79,7 @@ function watchAnswers({
 
 declare global {
   var driveThroughTown: typeof drive;
-  /** In the order of their start. */
+  /** The page's workers in the order of their start. */
   var workers: Worker[];
 }
 

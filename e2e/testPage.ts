@@ -42,7 +42,7 @@ export function testPage(name: string, { args, folders, twins }: TestPageOptions
 }
 
 interface TestPageOptions {
-  /** For the browser's command line. */
+  /** Arguments for the browser's command line. */
   args?: string[];
   /** Served beside the page, by their addresses: `{ '/maps/': 'build/maps' }`. */
   folders?: Record<string, string>;

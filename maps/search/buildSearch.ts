@@ -101,7 +101,7 @@ function importance(settlement: Settlement): number {
   return peopleOf(settlement) + (isMajor ? 1e9 : 0);
 }
 
-/** From 0 to 1 for the largest cities. */
+/** How large a settlement is, from 0 to 1 for the largest cities. */
 function sizeOf(settlement: Settlement): number {
   return Math.min(1, Math.log10(peopleOf(settlement)) / CITY_POWER);
 }

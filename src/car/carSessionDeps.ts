@@ -58,7 +58,7 @@ export interface CarSessionDeps {
   /** Connects the remembered adapter. */
   connect(): void;
   note(text: string): void;
-  /** To the developers. */
+  /** Reports a problem to the developers. */
   report(text: string): void;
   every(ms: number, run: () => void): Unsubscribe;
 }

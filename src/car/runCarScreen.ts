@@ -42,9 +42,9 @@ import { TestDrive } from './testDrive';
 export const CAR_SESSION_TASK = 'ZelCarSession';
 
 interface CarPath {
-  /** In the trip log. */
+  /** The car's system in the trip log. */
   name: string;
-  /** In reports. */
+  /** The car's system in reports. */
   feature: string;
   /** The driver can't reach the phone. */
   phoneFree: boolean;

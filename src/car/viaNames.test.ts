@@ -77,7 +77,7 @@ it.each([1, 2, 3, 4, 5])('asks exactly where no other route is near (seed %i)', 
   expect(asked).toEqual(plainly);
 });
 
-/** By looking at a point every few centimetres. */
+/** The distance found by looking at a point every few centimetres. */
 function distanceM(point: LatLon, other: readonly LatLon[]): number {
   const around = new LocalFrame(point);
   const away = alongEvery(other, 0.05).map(place => Math.hypot(...around.toEnu(place)));

@@ -28,7 +28,7 @@ const PLACES: [key: keyof MapPalette, layer: string, property: string][] = [
   ['majorCasing', 'road_trunk_primary_casing', 'line-color'],
 ];
 
-/** For as long as no map is installed. */
+/** Colours for as long as no map is installed. */
 export const FALLBACK_PALETTE: Record<Scheme, MapPalette> = {
   light: {
     land: '#F8F4F0',

@@ -4,7 +4,7 @@ import { ICON_BOX, ICON_SHAPES } from './icon/shapes';
 /** Material Symbols names. More of them: add them in scripts/drawIcons.ts. */
 export type IconName = keyof typeof ICON_SHAPES;
 
-/** In one colour. */
+/** Draws an icon in one colour. */
 export function SymbolIcon({ name, size, color }: { name: IconName; size: number; color: string }) {
   return (
     <Svg width={size} height={size} viewBox={`0 0 ${ICON_BOX} ${ICON_BOX}`} aria-hidden>

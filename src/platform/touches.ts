@@ -116,7 +116,7 @@ const nameOf = (animation: Animation) =>
 
 const marks = new WeakMap<Element, Animation>();
 
-/** From the next drawing on it counts as new. */
+/** Makes an element count as new from the next drawing on. */
 export function markNew(element: Element): void {
   const mark = marks.get(element) ?? element.animate(null, { id: NEW, delay: HEARD_MS });
   marks.set(element, mark);

@@ -12,7 +12,7 @@ const FONT_SIZE = 16;
 
 export interface TextFieldProps extends TextInputProps {
   icon?: IconName;
-  /** Also the field's name for screen readers. */
+  /** Stands in the empty field, and names it for screen readers. */
   placeholder: string;
 }
 

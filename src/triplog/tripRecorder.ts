@@ -51,7 +51,7 @@ export interface RecorderSnapshot {
   tripsKnown: boolean;
   settings: TripSettings;
   freeBytes: number;
-  /** Until the next trip begins. */
+  /** What went wrong last; forgotten when the next trip begins. */
   lastError: string | null;
 }
 

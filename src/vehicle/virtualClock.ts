@@ -100,7 +100,7 @@ export class SimulatedTime implements Clock {
     }
   }
 
-  /** Until nothing goes on without time passing. */
+  /** Waits until nothing goes on without time passing. */
   private async settle(): Promise<void> {
     for (;;) {
       await new Promise(resolve => setImmediate(resolve));

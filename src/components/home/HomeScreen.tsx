@@ -24,7 +24,7 @@ import { MiddleCard, TopCards } from './topCards';
 import { useFirstQuestions } from './useFirstQuestions';
 import { useHome } from './useHome';
 
-/** Before the bottom bar was first laid out. */
+/** Taken for the bottom bar's height before that was first laid out. */
 const BAR_HEIGHT = 72;
 
 /** The map with all that a driver needs to see over it. It goes on while other screens cover it: so does the drive. */

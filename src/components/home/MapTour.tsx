@@ -26,7 +26,7 @@ export type TourTargets = Record<'status' | 'follow' | 'toolbar', RefObject<View
 
 export interface MapTourProps {
   targets: TourTargets;
-  /** From 0. */
+  /** Counted from 0. */
   step: number;
   onStep(step: number): void;
   /** Another number when the targets may have moved. */

@@ -36,7 +36,7 @@ export interface Placing {
   from: LatLon | null;
   hasHeading: boolean;
   mark: PlacedMark | null;
-  /** At the shown position unless told otherwise. */
+  /** Begins at the shown position unless told otherwise. */
   start(at?: LatLon): void;
   stop(): void;
   /** The map's middle, which lies under the pin. */

@@ -13,7 +13,7 @@ import { T } from '../../theme/text';
 
 export type CardTone = Pick<Tone, 'a' | 'c'>;
 
-/** For cards that tell of no trouble. */
+/** The colours of cards that tell of no trouble. */
 export function useAccentTone(): CardTone {
   const { accentA, accent } = usePalette();
   return useMemo(() => ({ a: accentA, c: accent }), [accentA, accent]);

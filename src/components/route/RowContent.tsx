@@ -16,7 +16,7 @@ export interface RowContentProps {
   detail?: string;
   /** Below the line on it. */
   below?: ReactNode;
-  /** At the end of the row. */
+  /** Stands at the end of the row. */
   children?: ReactNode;
 }
 

@@ -6,7 +6,7 @@ export interface DraggedRow {
   from: number;
   /** Where it would land now. */
   to: number;
-  /** By how much the rows in between make room. */
+  /** The rows in between make room by so much. */
   pitch: number;
 }
 

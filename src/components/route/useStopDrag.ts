@@ -5,7 +5,7 @@ import { type DragList, RowDrag } from './rowDrag';
 
 export interface StopDrag {
   drag: RowDrag;
-  /** For the handle of each row. */
+  /** What the handle of each row takes to be dragged. */
   handlers: GestureResponderHandlers[];
   /** Takes the view of a row. */
   measured(i: number): (view: View | null) => void;

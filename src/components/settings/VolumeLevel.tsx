@@ -9,9 +9,9 @@ export const LOUDEST = 10;
 interface VolumeLevelProps {
   /** Steps; 0 is off. */
   level: number;
-  /** While it isn't off. */
+  /** Stands below the level while the voice isn't off. */
   note: TextKey;
-  /** Only for new levels. */
+  /** Called only with levels that are new. */
   onChange(level: number): void;
   onRelease(level: number): void;
 }

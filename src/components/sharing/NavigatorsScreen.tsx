@@ -122,7 +122,7 @@ interface StepProps {
   done: boolean;
   title: string;
   note: string;
-  /** For a step that the driver can't take. */
+  /** Marks a step that the driver can't take. */
   icon?: IconName;
   /** Helps with the step until it is done. */
   children?: ReactNode;

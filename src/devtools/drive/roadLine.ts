@@ -22,7 +22,7 @@ export interface RoadStretch extends RoadSpot {
 
 export interface RoadLine {
   points: LatLon[];
-  /** In driving order. */
+  /** Stretches in driving order. */
   stretches: RoadStretch[];
   /** There is no way on. */
   ends: boolean;
@@ -108,7 +108,7 @@ export function roadLine(graph: TiledRoadGraph, from: RoadSpot, lengthM: number)
   }
 }
 
-/** From the spot to the end of the edge. */
+/** Points from the spot to the end of the edge. */
 function edgePoints({ lonLat, cum }: TileEdge, { dir, alongM }: RoadSpot): LatLon[] {
   const vertices = Array.from(cum, (m, i) => ({ m, point: { lat: lonLat[2 * i + 1], lon: lonLat[2 * i] } }));
   const end = Math.max(

@@ -21,7 +21,7 @@ export const CELL_BYTES = 8;
 
 export const FLAG_ENTRANCES = 1;
 export const FLAG_PLACES = 2;
-/** Only read together with places. */
+/** Opening hours, which are read only together with places. */
 export const FLAG_HOURS = 4;
 
 export const ENTRANCE_MAGIC = 'ZELE';

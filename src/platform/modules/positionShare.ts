@@ -29,7 +29,7 @@ export interface PositionShare
   setup(): ShareSetup;
   /** Rejects with { code?, message }. */
   start(): Promise<void>;
-  /** Also ends `takeGps`. */
+  /** Ends the sharing, and `takeGps` too. */
   stop(): Promise<void>;
   publish(fix: SharedFix): boolean;
   /** An error text, or null. */

@@ -64,7 +64,7 @@ export interface VehicleLink extends Events<VehicleLinkEvents> {
    * "no-uart-service" (the message is the device's services as JSON), "device-not-found".
    */
   connect(request: ConnectRequest): Promise<ConnectAnswer>;
-  /** Also ends a pending connect. */
+  /** Ends the connection, or a pending connect. */
   disconnect(): Promise<void>;
   /**
    * Sends the command with a carriage return and collects the answer up to the prompt. One at a time. A

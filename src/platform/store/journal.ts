@@ -64,7 +64,7 @@ export class Journal {
     return this.end > 2 * this.start + GROWTH;
   }
 
-  /** After this the records survive a power cut too. */
+  /** Writes through to the disk, so that the records survive a power cut too. */
   flush(): void {
     this.file().flush();
   }

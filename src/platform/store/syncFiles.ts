@@ -62,7 +62,7 @@ export interface SyncFiles {
   freeBytes(): number;
   /** Bytes; null: no such file. */
   sizeOf(uri: Uri): number | null;
-  /** In any order. */
+  /** What lies in a folder, in any order. */
   list(folder: Uri): FileEntry[];
   readText(uri: Uri): string;
   /** The whole file, atomic: old or new text, never half. */

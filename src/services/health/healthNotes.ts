@@ -98,7 +98,7 @@ function duration(ms: number): string {
   return `${(seconds / 3600).toFixed(1)} h`;
 }
 
-/** To the minute. */
+/** Writes a time to the minute. */
 function utc(ms: number): string {
   return `${new Date(ms).toISOString().slice(0, 16).replace('T', ' ')} UTC`;
 }

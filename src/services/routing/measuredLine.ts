@@ -23,7 +23,7 @@ export class MeasuredLine {
     this.scale = this.lengthM > 0 && lengthM > 0 ? this.lengthM / lengthM : 1;
   }
 
-  /** In line metres. */
+  /** Length of the line in its own metres. */
   get lengthM(): number {
     return this.cum.at(-1) ?? 0;
   }

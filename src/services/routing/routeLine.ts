@@ -102,7 +102,7 @@ export class RouteLine {
     return { alongM: best.lineM / scale, offM: best.offM, side };
   }
 
-  /** In the order of the route. */
+  /** Segments near a point, in the order of the route. */
   private segmentsNear(point: LatLon, radiusM: number): number[] {
     const [x, y] = this.cellOf(point);
     const reach = Math.ceil(radiusM / CELL_M);

@@ -31,7 +31,7 @@ export interface RoutePlan {
   offRoadM: { start: number; end: number };
   /** The way begins against the car's heading. */
   startTurnaround?: true;
-  /** Only in trips with stops. */
+  /** Present only in trips with stops. */
   stops?: PlanStop[];
 }
 

@@ -64,7 +64,7 @@ export class PositionShareService {
   /** A start or a stop is under way; `dirty`: more was asked for meanwhile. */
   private busy = false;
   private dirty = false;
-  /** After a failure. */
+  /** True after a failure. */
   private blocked = false;
   /** A killed app leaves the GPS taken and the mock location set. */
   private readonly cleared: Promise<void>;

@@ -166,7 +166,7 @@ export async function installApk(file: Uri): Promise<void> {
   });
 }
 
-/** To the app that installs it. */
+/** Hands a build on to the app that installs it. */
 export function shareIpa(file: Uri): Promise<void> {
   return shareFile(file, { uti: 'com.apple.itunes.ipa', mimeType: 'application/octet-stream' });
 }

@@ -12,7 +12,7 @@ export class BuildDownloads {
     private readonly origin: string | null,
   ) {}
 
-  /** With `install` it opens the build then. */
+  /** Downloads the offered build; with `install` it opens it then. */
   readonly getBuild = async ({ install = false } = {}): Promise<void> => {
     const record = this.offeredBuild();
     if (!record || this.isDownloading) return;

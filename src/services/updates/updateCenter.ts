@@ -146,7 +146,7 @@ export class UpdateCenter {
     this.store.show({ found: { ...found, js: id }, jsMessage: message });
   };
 
-  /** For the head of every trip file. */
+  /** Tells the head of every trip file which updates wait. */
   readonly waitingUpdateInfo = (): { upd_build: string; upd_js: string } => ({
     upd_build: this.store.remembered().waitingBuild ?? '',
     upd_js: this.store.getUpdateCenter().found.js ?? '',

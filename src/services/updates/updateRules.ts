@@ -14,7 +14,7 @@ export interface MapUpdate {
   osmDate: string;
   /** Names the region's files; another release has another name. */
   release: string;
-  /** To be downloaded. */
+  /** Bytes to be downloaded. */
   bytes: number;
 }
 
@@ -63,7 +63,7 @@ export function mapAction(
   return map.bytes <= AUTO_MAP_BYTES ? 'auto' : 'prompt';
 }
 
-/** In the order in which they are offered. */
+/** Updates are offered in this order. */
 const PROMPT_KINDS = ['native', 'js', 'store', 'map'] as const;
 export type PromptKind = (typeof PROMPT_KINDS)[number];
 

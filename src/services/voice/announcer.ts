@@ -66,7 +66,7 @@ export type Announcement =
 const SAME_PLACE_M = 20;
 const SAME_WAY_M = 100;
 
-/** Before anything is known of the speed. */
+/** Taken for the speed before anything is known of it. */
 const TOWN_MPS = 50 / 3.6;
 
 /** Decides what the driver is told on the way to one destination, each thing once. */

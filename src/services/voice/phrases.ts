@@ -9,7 +9,7 @@ import { SPOKEN_DISTANCES_M } from './spokenDistances';
 export interface VoicePhrase {
   /** Names the clip that says it. */
   id: string;
-  /** For the system voice. */
+  /** What the system voice reads. */
   text: string;
 }
 

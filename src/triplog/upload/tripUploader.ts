@@ -37,7 +37,7 @@ export interface TripUploadSnapshot {
   status: UploadStatus;
   /** The file being sent. */
   current: string | null;
-  /** Since the first connection on this phone. */
+  /** Files sent since the first connection on this phone. */
   sentCount: number;
   /** File name to UTC milliseconds, for files sent and not deleted yet. */
   uploaded: Record<string, number>;

@@ -45,7 +45,7 @@ const LOOK_ALIKES: CarMessage[] = [
   { id: 0x3a0, periodMs: 100, data: (_, tS) => [0, ...highLow(Math.round(tS * 10)), 0] },
 ];
 
-/** In five gears. */
+/** The engine's speed of a car with five gears. */
 function rpm({ speedKph }: Motion): number {
   const topKph = [15, 28, 42, 55, 200].find(kph => speedKph <= kph)!;
   return Math.max(800, (speedKph / Math.min(topKph, 75)) * 2500);

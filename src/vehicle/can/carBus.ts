@@ -13,7 +13,7 @@ export interface CarBus {
   /** The adapter belongs to the developer tools. */
   emulated(): boolean;
   engineRunning(): boolean;
-  /** By the last speed of either source. */
+  /** Whether the car moves by the last speed of either source. */
   moving(): boolean;
   /** Polling, with an adapter that can listen between the polls. */
   canListen(): boolean;

@@ -28,7 +28,7 @@ export interface RememberedAdapter {
   lastVerifiedAt: number;
   /** The OBD protocol the car last answered on; null when the adapter did not tell. */
   protocolNumber?: number | null;
-  /** In records of earlier versions only. */
+  /** Present only in records of earlier versions. */
   vin?: string;
 }
 

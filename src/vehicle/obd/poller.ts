@@ -10,7 +10,7 @@ import type { EngineState, RpmSample, SpeedSample } from './samples';
 
 export interface RpmPeriods {
   rpmPeriodRunningMs: number;
-  /** In the states "engine-off" and "unknown". */
+  /** Period of asking for the engine's speed in the states "engine-off" and "unknown". */
   rpmPeriodEngineOffMs: number;
   rpmPeriodIgnitionOffMs: number;
 }
@@ -100,7 +100,7 @@ export class ObdPoller {
   private consecutiveSilences = 0;
   private speedWorked = false;
   private lastSpeedRaw: number | null = null;
-  /** Since the car last stood or its engine ran. */
+  /** Questions for the engine since the car last stood or its engine ran. */
   private engineQuestions = 0;
   /** How much earlier than due a speed poll is handed over, to make up for its wait in the queue. */
   private speedLeadUs = 0;

@@ -74,7 +74,7 @@ export function LessonVoice() {
 interface CaptionProps {
   text: TextKey;
   isQuiet: boolean;
-  /** To the turn that is told. */
+  /** Distance to the turn that is told. */
   turnM: number;
 }
 

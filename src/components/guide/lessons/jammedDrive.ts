@@ -6,7 +6,7 @@ import type { StatusLook } from '../map/MapMocks';
 export interface JamStage extends StatusLook {
   /** Radius of the dot's circle, in units of the map. */
   r: number;
-  /** Since the last trusted position. */
+  /** How long and how far ago the last trusted position was. */
   since?: { minutes: number; backM?: number };
   /** The car may also be on the street beside this one. */
   alt?: boolean;

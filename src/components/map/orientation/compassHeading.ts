@@ -10,7 +10,7 @@ export interface CompassHeading {
   uncertaintyRad: number;
 }
 
-/** By the platform's accuracy levels. */
+/** How far the compass may be off at each of the platform's accuracy levels. */
 const UNCERTAINTY_DEG = [60, 50, 35, 20];
 
 // Each accepted reading draws the screen anew, and the needle never rests.

@@ -50,7 +50,7 @@ const OVERHEAD_BYTES = 900;
 export class JunctionTile implements Cached {
   used = 0;
   readonly index: number;
-  /** In bytes. */
+  /** Weight in bytes. */
   readonly weight: number;
   readonly firstId: number;
   private readonly edgeCount: number;

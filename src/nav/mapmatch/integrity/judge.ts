@@ -39,7 +39,7 @@ export interface IntegrityContext {
 
 export type VerdictWord = 'ok' | 'outside' | 'jump' | 'shape' | 'far' | 'reacquiring' | 'untrusted';
 
-/** Only on "ok" may a fix be used. */
+/** What the judge says of a fix, which may be used only on "ok". */
 export interface IntegrityVerdict {
   verdict: VerdictWord;
   /** The reason, for the log. */

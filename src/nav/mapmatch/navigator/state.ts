@@ -28,7 +28,7 @@ export interface Anchor {
   coord: LatLon;
   sigma: number;
   distanceM: number;
-  /** From satellites or from the driver. */
+  /** True when it came from satellites or from the driver. */
   sat: boolean;
   /** When it was set, or the last time after that the car's speed was known; null before any input. */
   speedKnownUs: number | null;

@@ -30,7 +30,7 @@ export const DEFAULT_PHONE = {
 
 interface Slide {
   fromS: number;
-  /** To the left. */
+  /** Turn to the left. */
   turnRad: number;
   withinS: number;
 }

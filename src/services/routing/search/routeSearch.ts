@@ -71,7 +71,7 @@ interface Goal {
   end: RoadEnd;
   /** Row of the state before, −1 when the route begins on the destination's road. */
   parent: number;
-  /** Only then. */
+  /** Where the route begins, when that is on the destination's road. */
   start?: RoadEnd;
   dir: 1 | -1;
   fromM: number;
@@ -106,7 +106,7 @@ export class RouteSearch {
   private result: SearchResult | null = null;
   private starts: readonly RoadEnd[] = [];
   private ends: readonly RoadEnd[] = [];
-  /** From an edge to its place in `ends`. */
+  /** The place in `ends` of each edge. */
   private endOf = new KeyIndex(0);
   private hierarchy: RoadHierarchy;
   private weight: number;

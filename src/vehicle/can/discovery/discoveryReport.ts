@@ -13,7 +13,7 @@ export interface DiscoveryReport {
   /** How long it listened or learned; 0 where neither led to the outcome. */
   durationS: number;
   latePolls: number;
-  /** With the outcome "wheels". */
+  /** Present with the outcome "wheels". */
   wheels?: WheelOrderVerdict;
 }
 

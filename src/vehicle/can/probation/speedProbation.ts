@@ -226,7 +226,7 @@ function correlationOf(pairs: Pair[]): number {
   return xy / Math.sqrt(xx * yy);
 }
 
-/** Not a number for an empty list. */
+/** The middle value; not a number for an empty list. */
 function median(values: number[]): number {
   const sorted = [...values].sort((a, b) => a - b);
   const middle = sorted.length >> 1;
