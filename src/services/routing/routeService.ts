@@ -2,16 +2,14 @@ import type { LatLon } from '../../nav/geo/frame';
 import type { PlaceCategory } from '../../nav/search/searchFormat';
 import { nextTurn } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
-import { dropAlternatives, takeAlternative } from './routeService/alternatives';
-import { follow } from './routeService/following';
-import { cancelAllJobs } from './routeService/jobs';
+import { takeAlternative } from './routeService/alternatives';
+import { endRoute } from './routeService/ending';
+import { follow, plan } from './routeService/following';
 import { clearEstimates, closeAlong, estimateDetours, findAlong } from './routeService/placesAhead';
-import { cancelPlan, plan } from './routeService/planning';
 import { logPlan } from './routeService/routeRows';
-import { closeRoads } from './routeService/routerRoads';
 import type { RouteServiceDeps } from './routeService/routeServiceDeps';
 import { newRouteState, type RouterMemory, type RouteState, withKey } from './routeService/routeState';
-import { coordinates, km, label } from './routeService/routeTexts';
+import { coordinates, label } from './routeService/routeTexts';
 import { forgetRoute, readSavedRoute, saveRoute } from './routeService/savedRoute';
 import {
   addStop,
@@ -47,8 +45,8 @@ export class RouteService {
     statesPerMs: FIRST_STATES_PER_MS,
   };
   private state: RouteState | null = null;
-  /** Of the position: while there is a route, or while a saved one waits for the first position. */
-  private unsubscribe = () => {};
+  /** While a saved route waits for the first position. */
+  private stopWaiting = () => {};
 
   constructor(deps: RouteServiceDeps) {
     this.deps = { defer: deferTurn, note: () => {}, now: Date.now, ...deps };
@@ -69,7 +67,7 @@ export class RouteService {
       this.start(saved.destination, { stops: saved.stops, resumed: true });
       return true;
     };
-    if (!go()) this.unsubscribe = position.subscribe(go);
+    if (!go()) this.stopWaiting = position.subscribe(go);
   }
 
   /** Leads to the destination, in place of any route there was. */
@@ -82,9 +80,10 @@ export class RouteService {
     const state = newRouteState({
       deps,
       memory,
-      onChange: () => this.changes.emit(),
-      follow: () => follow(state),
-      end: () => this.stop(),
+      onChange: () => {
+        if (state.ended) this.state = null;
+        this.changes.emit();
+      },
       snapshot: {
         destination,
         stops: stops.slice(0, MAX_STOPS).map(stop => withKey({ deps, memory }, stop)),
@@ -99,31 +98,16 @@ export class RouteService {
     deps.note(startText(state.snapshot, resumed));
     this.changes.emit();
     if (state.ended) return;
-    this.unsubscribe = deps.position.subscribe(state.follow);
+    state.unsubscribe = deps.position.subscribe(() => follow(state));
     plan(state, 'new');
   }
 
   /** Ends the route. With `clear` it is not resumed after a restart either. */
   stop(clear = true): void {
-    this.unsubscribe();
-    this.unsubscribe = () => {};
-    if (clear) forgetRoute(this.deps.store);
-    const { state } = this;
-    if (!state) return;
-    const step = state.route?.guidance.step;
-    if (clear) {
-      const where = step ? ` at ${km(step.alongM)} of ${km(state.route!.plan.lengthM)}` : '';
-      this.deps.note(`route stop${where}`);
-    }
-    state.ended = true;
-    cancelPlan(state);
-    dropAlternatives(state);
-    cancelAllJobs(state);
-    state.cancelArrival?.();
-    closeRoads(state);
-    this.deps.onRoute?.(null);
-    this.state = null;
-    this.changes.emit();
+    this.stopWaiting();
+    this.stopWaiting = () => {};
+    if (this.state) endRoute(this.state, clear);
+    else if (clear) forgetRoute(this.deps.store);
   }
 
   /** Writes the active plan down again, for a trip file that began on the way. */

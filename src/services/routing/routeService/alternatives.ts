@@ -16,7 +16,7 @@ import { isReliable, isStanding, startFrom } from './carPosition';
 import { refreshAlong } from './placesAhead';
 import { logPlan } from './routeRows';
 import { restRoads } from './routerRoads';
-import { drivenM, nextPlanId, type PlannedRoute, publish, type RouteState } from './routeState';
+import { drivenM, leadBy, nextPlanId, type PlannedRoute, publish, type RouteState } from './routeState';
 import { km, minutes, signedMinutes } from './routeTexts';
 import { statesPerSlice } from './searchSlices';
 
@@ -254,17 +254,15 @@ function stopSearch(s: RouteState, reason: string): void {
 
 /** Follows an alternative from now on; the route so far becomes one in turn. */
 export function takeAlternative(s: RouteState, index: number, cause: 'chosen' | 'taken' | 'faster'): void {
-  const { route: former, roads, trip } = s;
+  const { route: former, roads } = s;
   const taken = s.alternatives.others[index];
   if (!former || !roads || !taken) return;
   stopSearch(s, `one ${cause}`);
   const acceptedS = cause === 'faster' ? 0 : Math.max(0, extraS(s, taken));
-  s.keptRoads = { roads: edgeSet(taken.plan), acceptedS, chosen: cause !== 'faster' };
   s.alternatives.others = [former, ...s.alternatives.others.filter(other => other !== taken)];
-  s.route = taken;
-  s.notedState = null;
   const { plan, maneuvers, guidance } = taken;
-  if (trip) Object.assign(trip, { plannedS: plan.durationS, plannedM: plan.lengthM });
+  leadBy(s, taken, { roads: edgeSet(plan), acceptedS, chosen: cause !== 'faster' });
+  s.trip?.choseWay(plan);
   const was = minutes(former.plan.durationS);
   s.deps.note(
     `route alternative taken (${cause}): ${km(plan.lengthM)}, ${minutes(plan.durationS)}, was ${was}`,

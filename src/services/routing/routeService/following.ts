@@ -1,33 +1,137 @@
-import { haversineM } from '../../../nav/geo/geodesy';
 import { speaksFromM } from '../../position/dotReach';
 import type { ShownPosition } from '../../position/shownPosition';
-import { type GuidanceFix, LONGEST_GAP_S } from '../routeGuidance';
-import type { GuidanceStep } from '../routeSnapshot';
+import type { GuidanceFix } from '../routeGuidance';
+import type { GuidanceStep, PlanReason } from '../routeSnapshot';
+import { edgeSet } from '../search/alternativeSearch';
 import {
   dropAlternatives,
   guideAlternatives,
   pruneAlternatives,
   refreshAlternatives,
+  searchAlternatives,
   takeAlternative,
   takenAlternative,
 } from './alternatives';
-import { isReliable } from './carPosition';
-import { plan } from './planning';
-import { hasFollowed, mayReplan, watchPace } from './replanPace';
-import { logProgress } from './routeRows';
-import { publish, type RouteState, type TripTally } from './routeState';
-import { km, minutes } from './routeTexts';
+import { isReliable, startFrom } from './carPosition';
+import { arrive, leaveArrival } from './ending';
+import { refreshAlong } from './placesAhead';
+import { cancelPlan, type Failed, type Found, type PlanRequest, refusalOf, searchPlan } from './planSearch';
+import { logFailure, logPlan, logProgress, NO_WORK, noteState } from './routeRows';
+import { keepFrameNear, openRoads, restRoads } from './routerRoads';
+import { drivenM, leadBy, nextPlanId, publish, type RouteState, tripPoints } from './routeState';
+import { label } from './routeTexts';
 import { saveRoute } from './savedRoute';
-import { isHeldAtStop, passIfBehind, trackStops } from './stopTracking';
+import { isHeldAtStop, passIfBehind, trackNewPlan, trackStops } from './stopTracking';
+import { TripTally } from './tripTally';
 
-/** An arrived route stays on the screen for this long. */
-const ARRIVED_MS = 60_000;
+// Planning and following go in turns: a car that has left its route gets a new plan, and a new plan is followed at once.
+
+/** A request that is being searched for. */
+interface PlanAhead extends PlanRequest {
+  position: ShownPosition;
+  /** The driver keeps to a way of their own. */
+  ownWay: boolean;
+}
+
+/** Plans the trip from where the car is. The plan so far stays until the new one is there. */
+export function plan(s: RouteState, reason: Exclude<PlanReason, 'alternative'>): void {
+  const position = s.deps.position.getSnapshot();
+  const roads = position && openRoads(s, position);
+  s.origin.planned(position);
+  const request = { id: nextPlanId(s), reason, position, points: tripPoints(s.snapshot) };
+  const refusal = refusalOf(request, roads);
+  if (!position || refusal) {
+    s.pace.refused(s.deps.now());
+    fail(s, request, refusal!);
+    return;
+  }
+
+  cancelPlan(s);
+  dropAlternatives(s);
+  keepFrameNear(s, position);
+  const startedAt = s.deps.now();
+  const ahead: PlanAhead = { ...request, position, ownWay: s.pace.planned(reason, startedAt) };
+  searchPlan(s, ahead, startedAt, outcome => {
+    if (!('route' in outcome)) {
+      fail(s, ahead, outcome);
+      restRoads(s);
+    } else if (leadsBack(s, ahead)) plan(s, 'stops');
+    else adopt(s, ahead, outcome);
+  });
+  if (reason !== 'new') publish(s, { replanning: true });
+}
+
+/** The car came to one of the stops while the way there was being searched for. */
+function leadsBack({ snapshot: { stops }, tracking }: RouteState, { points }: PlanRequest): boolean {
+  return points.some(({ key }) => tracking.handled.has(key) && !stops.some(stop => stop.key === key));
+}
+
+function adopt(s: RouteState, ahead: PlanAhead, { route, keepsRoads, work }: Found): void {
+  const { deps, roads } = s;
+  const { plan, maneuvers } = route;
+  const { atStop, ownWay: wasOwnWay } = s.snapshot;
+  leadBy(s, route, keepsRoads ? s.keptRoads : { roads: edgeSet(plan), acceptedS: 0, chosen: false });
+  s.trip ??= new TripTally(deps.now(), plan);
+  trackNewPlan(s);
+  leaveArrival(s);
+  publish(s, {
+    status: 'active',
+    planId: ahead.id,
+    planReason: ahead.reason,
+    plan,
+    maneuvers,
+    guidance: undefined,
+    replanning: false,
+    ownWay: ahead.ownWay,
+    // The new plan starts where the car is held.
+    atStop: atStop && { ...atStop, atM: 0 },
+    failure: undefined,
+    failedStop: undefined,
+    replanFailure: undefined,
+    noRouteTo: undefined,
+  });
+  if (s.ended) return;
+  logPlan(s, ahead.reason, ahead.position, work);
+  if (ahead.ownWay && !wasOwnWay) deps.note('route not followed again: guidance shown, not spoken');
+  deps.onRoute?.(plan, roads!.key);
+  if (ahead.ownWay) restRoads(s);
+  else searchAlternatives(s, startFrom(ahead.position));
+  follow(s);
+  refreshAlong(s);
+}
+
+/** What is on the screen stays there: an active route goes on by its old plan. */
+function fail(s: RouteState, request: PlanRequest, { word, at, work = NO_WORK }: Failed): void {
+  const { id, reason, position } = request;
+  const { deps, snapshot } = s;
+  logFailure(s, { planId: id, reason, word, from: position, work });
+  const stop = snapshot.stops.find(({ key }) => key === at?.key);
+  if (stop && work.slices > 0) deps.note(`route plan #${id} failed on the way to ${label(stop)}`);
+  const replanning = snapshot.replanning && s.planning !== null;
+  if (snapshot.status !== 'active') {
+    publish(s, { status: 'failed', failure: word, failedStop: stop?.key, planId: id, replanning });
+    return;
+  }
+  if (!stop || (reason !== 'stops' && reason !== 'stop-back')) {
+    publish(s, { replanning, replanFailure: word });
+    return;
+  }
+  const dropped = !snapshot.plan?.stops?.some(({ key }) => key === stop.key);
+  const stops = dropped ? snapshot.stops.filter(other => other !== stop) : snapshot.stops;
+  if (dropped) deps.note(`route stop dropped: ${label(stop)}, no route to it`);
+  publish(s, {
+    stops,
+    replanning,
+    replanFailure: word,
+    noRouteTo: { stop, dropped, atDrivenM: drivenM(s) },
+  });
+  if (dropped) saveRoute(s);
+}
 
 /** Takes the car's position as it is now: moves the guidance on, and plans anew when the car has left the route. */
 export function follow(s: RouteState): void {
   const position = s.deps.position.getSnapshot();
-  const placedAt = position?.manual?.placedAt;
-  if (placedAt !== undefined && placedAt !== s.placed.at) s.placed = { at: placedAt, pending: true };
+  s.origin.moved(position);
   const { route, trip } = s;
   if (!position) return;
   if (!route || !trip) {
@@ -35,7 +139,7 @@ export function follow(s: RouteState): void {
     return;
   }
 
-  drive(trip, position);
+  trip.drove(position);
   const fix = fixOf(position);
   const step = route.guidance.update(fix);
   guideAlternatives(s, fix);
@@ -47,8 +151,8 @@ export function follow(s: RouteState): void {
   pruneAlternatives(s, step);
   logProgress(s, step);
   noteState(s, step, position);
-  watchPace(s, step);
-  const ownWay = s.snapshot.ownWay === true && !hasFollowed(s);
+  if (!s.planning) s.pace.drove(step, s.deps.now());
+  const ownWay = s.snapshot.ownWay === true && !s.pace.hasFollowed;
   if (s.snapshot.ownWay && !ownWay) s.deps.note('route followed: guidance spoken again');
   const stopChanges = trackStops(s, step, position);
   const { others, search } = s.alternatives;
@@ -69,7 +173,7 @@ export function follow(s: RouteState): void {
 
 /** No way was found from where the car was thought to be. Now that it is found there may be one. */
 function beginAgain(s: RouteState, position: ShownPosition): void {
-  if (!s.isGuess || s.snapshot.status !== 'failed' || speaksFromM(position) > 0) return;
+  if (!s.origin.isGuess || s.snapshot.status !== 'failed' || speaksFromM(position) > 0) return;
   publish(s, { status: 'planning', failure: undefined, failedStop: undefined });
   if (!s.ended) plan(s, 'new');
 }
@@ -83,58 +187,11 @@ function fixOf(position: ShownPosition): GuidanceFix {
   };
 }
 
-function drive(trip: TripTally, { lat, lon, timestamp: tMs, speedMps }: ShownPosition): void {
-  const { last } = trip;
-  const at = { lat, lon };
-  const gapS = last ? Math.max(0, (tMs - last.tMs) / 1000) : 0;
-  if (last && gapS > LONGEST_GAP_S) trip.drivenM += haversineM(last.at, at);
-  else if (speedMps !== undefined) trip.drivenM += speedMps * gapS;
-  trip.last = { at, tMs };
-}
-
-/** Writes down what became of following the route, each state once. */
-function noteState(s: RouteState, step: GuidanceStep, position: ShownPosition): void {
-  const { state, alongM, offM } = step;
-  const noted = s.notedState;
-  if (state === noted || state === 'leaving') return;
-  s.notedState = state;
-  if (noted === null && state === 'on') return;
-  const { accuracyM, source, mapMatch } = position;
-  const off = Number.isFinite(offM) ? `${Math.round(offM)} m off` : 'nothing matched';
-  const seenBy = mapMatch ? `${source}/${mapMatch}` : source;
-  const detail = `at ${km(alongM)}, ${off}, ±${Math.round(accuracyM)} m, ${seenBy}`;
-  const { trip } = s;
-  if (state !== 'arrived' || !trip) {
-    s.deps.note(`route ${state} ${detail}`);
-    return;
-  }
-  const took = minutes((s.deps.now() - trip.startedAt) / 1000);
-  s.deps.note(
-    `route arrived ${detail}: ${took} (planned ${minutes(trip.plannedS)}), ` +
-      `driven ${km(trip.drivenM)} (planned ${km(trip.plannedM)})`,
-  );
-}
-
 function replan(s: RouteState, { state }: GuidanceStep, position: ShownPosition): void {
   if (s.planning) return;
-  if (s.placed.pending) {
-    s.placed.pending = false;
-    if (state !== 'on' && state !== 'arrived') plan(s, 'placed');
-  } else if (s.isGuess && state !== 'unsure') {
-    s.isGuess = false;
-    if (state === 'leaving' || state === 'off') plan(s, 'placed');
-  } else if (state === 'off' && mayReplan(s, position) && !isHeldAtStop(s, position)) {
+  if (s.origin.settle(state)) plan(s, 'placed');
+  else if (state === 'off' && s.pace.allowsPlan(position, s.deps.now()) && !isHeldAtStop(s, position)) {
     passIfBehind(s, position);
     plan(s, 'off-route');
   }
-}
-
-function arrive(s: RouteState): void {
-  if (s.cancelArrival) return;
-  dropAlternatives(s);
-  s.cancelArrival = s.deps.defer(() => {
-    s.cancelArrival = null;
-    // The driver is being led on, for instance to a car park.
-    if (!s.planning) s.end();
-  }, ARRIVED_MS);
 }

@@ -1,6 +1,7 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import type { RouteRow } from '../../../triplog/rows';
 import { ROUTE_STATUS_CODES } from '../../../triplog/ulog/codes';
+import type { ShownPosition } from '../../position/shownPosition';
 import type { SearchStats } from '../routePlan';
 import type { GuidanceStep, RouteFailureWord } from '../routeSnapshot';
 import type { RouteState } from './routeState';
@@ -75,6 +76,30 @@ export function logProgress({ deps, snapshot }: RouteState, step: GuidanceStep):
     remainingS,
     toNextM,
   });
+}
+
+/** Writes down what became of following the route, each state of a plan once. */
+export function noteState(s: RouteState, step: GuidanceStep, position: ShownPosition): void {
+  const { state, alongM, offM } = step;
+  const { planId } = s.snapshot;
+  const noted = s.noted?.planId === planId ? s.noted.state : null;
+  if (state === noted || state === 'leaving') return;
+  s.noted = { planId, state };
+  if (noted === null && state === 'on') return;
+  const { accuracyM, source, mapMatch } = position;
+  const off = Number.isFinite(offM) ? `${Math.round(offM)} m off` : 'nothing matched';
+  const seenBy = mapMatch ? `${source}/${mapMatch}` : source;
+  const detail = `at ${km(alongM)}, ${off}, ±${Math.round(accuracyM)} m, ${seenBy}`;
+  const { trip } = s;
+  if (state !== 'arrived' || !trip) {
+    s.deps.note(`route ${state} ${detail}`);
+    return;
+  }
+  const took = minutes((s.deps.now() - trip.startedAt) / 1000);
+  s.deps.note(
+    `route arrived ${detail}: ${took} (planned ${minutes(trip.planned.durationS)}), ` +
+      `driven ${km(trip.drivenM)} (planned ${km(trip.planned.lengthM)})`,
+  );
 }
 
 /** A route row without a plan. */

@@ -5,13 +5,16 @@ import type { RouteLine } from '../routeLine';
 import type { RoutePlan } from '../routePlan';
 import {
   DESTINATION_KEY,
+  type GuidanceStep,
   type NewRouteStop,
-  type PlanReason,
   type RouteSnapshot,
   type RouteStop,
 } from '../routeSnapshot';
 import type { TripPoint } from '../search/tripSearch';
+import { PlanOrigin } from './planOrigin';
+import { ReplanPace } from './replanPace';
 import type { RouterGraph, RouteServiceDeps } from './routeServiceDeps';
+import type { TripTally } from './tripTally';
 
 /** Work behind the scenes. */
 export type JobKey = 'back' | 'along' | 'estimates';
@@ -35,15 +38,6 @@ export interface PlannedRoute {
   guidance: RouteGuidance;
 }
 
-/** The trip so far, whatever plans it was driven by. */
-export interface TripTally {
-  startedAt: number;
-  plannedS: number;
-  plannedM: number;
-  drivenM: number;
-  last: { at: LatLon; tMs: number } | null;
-}
-
 /** Roads that a change of the stops should not take from the driver. */
 export interface KeptRoads {
   roads: ReadonlySet<number>;
@@ -55,16 +49,15 @@ export interface KeptRoads {
 
 /**
  * Everything about one route, from its start to its end. The next route gets a new record, so nothing can leak from
- * one into the other; whoever wakes up later finds `ended` set. The modules beside this one work on it.
+ * one into the other; whoever wakes up later finds `ended` set. The modules beside this one work on it, each field
+ * being written by one of them.
  */
 export interface RouteState {
   readonly deps: RouteServiceDeps & Required<Pick<RouteServiceDeps, 'defer' | 'note' | 'now'>>;
   readonly memory: RouterMemory;
   readonly onChange: () => void;
-  /** Looks at the current position: after each change of it, and once for each new plan. */
-  readonly follow: () => void;
-  /** Ends the route as the driver would. */
-  readonly end: () => void;
+  /** From the position. */
+  unsubscribe: () => void;
   ended: boolean;
   snapshot: RouteSnapshot;
 
@@ -82,23 +75,10 @@ export interface RouteState {
   planning: { cancel(): void } | null;
   readonly jobs: Map<JobKey, { cancel(): void }>;
 
-  /** How the driver takes to new plans; times are UTC ms. */
-  readonly pace: {
-    lastPlanAt: number;
-    lastReason: PlanReason | null;
-    /** Plans in a row that the driver ignored. */
-    streak: number;
-    offSince: number | null;
-    /** How far the newest plan was followed. */
-    followedM: number;
-    /** When a plan was last out of the question, so that nothing was searched for. */
-    refusedAt: number;
-  };
-  /** When the driver last placed the car, and whether that still waits for a plan. */
-  placed: { at: number | undefined; pending: boolean };
-  /** The newest plan was to begin at a dot that didn't know where the car is. */
-  isGuess: boolean;
-  notedState: string | null;
+  readonly pace: ReplanPace;
+  readonly origin: PlanOrigin;
+  /** What was last written down of following a plan. */
+  noted: { planId: number; state: GuidanceStep['state'] } | null;
   cancelArrival: (() => void) | null;
 
   readonly tracking: {
@@ -120,10 +100,11 @@ export interface RouteState {
 }
 
 export function newRouteState(
-  given: Pick<RouteState, 'deps' | 'memory' | 'onChange' | 'follow' | 'end' | 'snapshot'>,
+  given: Pick<RouteState, 'deps' | 'memory' | 'onChange' | 'snapshot'>,
 ): RouteState {
   return {
     ...given,
+    unsubscribe: () => {},
     ended: false,
     roads: null,
     route: null,
@@ -133,17 +114,9 @@ export function newRouteState(
     congestion: 1,
     planning: null,
     jobs: new Map(),
-    pace: {
-      lastPlanAt: Number.NEGATIVE_INFINITY,
-      lastReason: null,
-      streak: 0,
-      offSince: null,
-      followedM: 0,
-      refusedAt: Number.NEGATIVE_INFINITY,
-    },
-    placed: { at: given.deps.position.getSnapshot()?.manual?.placedAt, pending: false },
-    isGuess: false,
-    notedState: null,
+    pace: new ReplanPace(),
+    origin: new PlanOrigin(given.deps.position.getSnapshot()),
+    noted: null,
     cancelArrival: null,
     tracking: { handled: new Set(), closest: null, held: null },
     alternatives: { others: [], search: null, searchedAtM: null },
@@ -156,6 +129,12 @@ export function publish(s: RouteState, changes: Partial<RouteSnapshot>): void {
   if (s.ended) return;
   s.snapshot = { ...s.snapshot, ...changes };
   s.onChange();
+}
+
+/** Leads by another route from now on, and keeps to these roads when the stops change. */
+export function leadBy(s: RouteState, route: PlannedRoute, keptRoads: KeptRoads | null): void {
+  s.route = route;
+  s.keptRoads = keptRoads;
 }
 
 export function nextPlanId(s: RouteState): number {

@@ -1,8 +1,8 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import { DESTINATION_KEY, type NewRouteStop, type RouteDestination, type RouteStop } from '../routeSnapshot';
 import { insertionIndex, MAX_STOPS } from '../search/tripSearch';
+import { plan } from './following';
 import { cancelJob } from './jobs';
-import { plan } from './planning';
 import { lineOf } from './routerRoads';
 import { publish, type RouteState, withKey } from './routeState';
 import { label, signedMinutes } from './routeTexts';

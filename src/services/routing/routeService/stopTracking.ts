@@ -26,6 +26,12 @@ const DROVE_ON_M = 60;
 
 type StopChanges = Partial<Pick<RouteSnapshot, 'stops' | 'atStop' | 'passedStop' | 'noRouteTo'>>;
 
+/** All stops of a new plan lie ahead. */
+export function trackNewPlan({ tracking }: RouteState): void {
+  tracking.handled.clear();
+  tracking.closest = null;
+}
+
 /** Tells what the newest step changes about the stops. */
 export function trackStops(s: RouteState, step: GuidanceStep, position: ShownPosition): StopChanges {
   const { snapshot, deps } = s;

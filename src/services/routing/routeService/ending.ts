@@ -1,0 +1,46 @@
+import { dropAlternatives } from './alternatives';
+import { cancelAllJobs } from './jobs';
+import { cancelPlan } from './planSearch';
+import { closeRoads } from './routerRoads';
+import type { RouteState } from './routeState';
+import { km } from './routeTexts';
+import { forgetRoute } from './savedRoute';
+
+/** An arrived route stays on the screen for this long. */
+const ARRIVED_MS = 60_000;
+
+/** Ends the route. With `clear` it is not resumed after a restart of the app either. */
+export function endRoute(s: RouteState, clear: boolean): void {
+  const { deps, route } = s;
+  s.unsubscribe();
+  if (clear) {
+    forgetRoute(deps.store);
+    const step = route?.guidance.step;
+    deps.note(`route stop${step ? ` at ${km(step.alongM)} of ${km(route!.plan.lengthM)}` : ''}`);
+  }
+  s.ended = true;
+  cancelPlan(s);
+  dropAlternatives(s);
+  cancelAllJobs(s);
+  s.cancelArrival?.();
+  closeRoads(s);
+  deps.onRoute?.(null);
+  s.onChange();
+}
+
+/** Lets the driver see that this is the place, then ends the route. */
+export function arrive(s: RouteState): void {
+  if (s.cancelArrival) return;
+  dropAlternatives(s);
+  s.cancelArrival = s.deps.defer(() => {
+    s.cancelArrival = null;
+    // The driver is being led on, for instance to a car park.
+    if (!s.planning) endRoute(s, true);
+  }, ARRIVED_MS);
+}
+
+/** Whoever had arrived is on the way again. */
+export function leaveArrival(s: RouteState): void {
+  s.cancelArrival?.();
+  s.cancelArrival = null;
+}
