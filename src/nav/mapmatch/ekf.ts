@@ -273,6 +273,14 @@ export class DrEkf {
     for (let row = 0; row < P.length; row += STATES) P[row + V] += changeMps * P[row + KS];
   }
 
+  /** Without readings the speed gives way to the usual one by a share, and its uncertainty to that of all cars. */
+  forgetSpeed(usualMps: number, share: number, varianceShare: number): void {
+    const { x, P } = this;
+    x[V] += share * (usualMps - x[V]);
+    for (let i = 0; i < STATES; i++) P[V * STATES + i] *= 1 - varianceShare;
+    for (let i = 0; i < STATES; i++) P[i * STATES + V] *= 1 - varianceShare;
+  }
+
   updateGyroBias(bias: number, sigma: number, gate?: number): EkfUpdateResult {
     return this.updateState(BW, bias - this.x[BW], sigma, gate);
   }

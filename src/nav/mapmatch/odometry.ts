@@ -23,6 +23,8 @@ export interface OdometryStep {
   stopped: boolean;
   yawUnknown: boolean;
   speedUnknown: boolean;
+  /** How far the speed may be off while it is unknown. */
+  speedSigmaMps?: number;
   source: OdometrySource;
   reverse?: boolean;
 }
@@ -50,6 +52,8 @@ export interface OdometryChunk {
   /** When any step was. */
   yawUnknown: boolean;
   speedUnknown: boolean;
+  /** The largest of the steps. */
+  speedSigmaMps: number;
   source: OdometrySource;
   reverse: boolean;
 }
@@ -79,6 +83,7 @@ export class OdometryChunker {
     stopped: false,
     yawUnknown: false,
     speedUnknown: false,
+    speedSigmaMps: 0,
     source: 'relative' as OdometrySource,
     reverse: false,
   };
@@ -118,6 +123,7 @@ export class OdometryChunker {
     pending.stopped &&= step.stopped;
     pending.yawUnknown ||= step.yawUnknown;
     pending.speedUnknown ||= step.speedUnknown;
+    pending.speedSigmaMps = Math.max(pending.speedSigmaMps, step.speedSigmaMps ?? 0);
     this.calibration.speedScaleRelSigma = calibration.speedScaleRelSigma;
     this.calibration.gyroBiasSigma = calibration.gyroBiasSigma;
     this.calibration.gyroScaleSigma = calibration.gyroScaleSigma;
@@ -156,6 +162,7 @@ export class OdometryChunker {
       stopped: true,
       yawUnknown: false,
       speedUnknown: false,
+      speedSigmaMps: 0,
       source: step.source,
       reverse,
     });

@@ -75,6 +75,26 @@ test('a car that falls silent in a jam is led on, by a dot that admits what it d
   expect(haversineM(silent[0].dot, silent.at(-1)!.dot)).toBeGreaterThan(100);
 });
 
+test.each([
+  ['the adapter was silent', 30, () => {}],
+  ['the phone slept', 20, (rig: CarRig, isGone: boolean) => rig.setAsleep(isGone)],
+])('once %s in a jam, the dot claims no more than it knows, and finds its road again', (_, forS, lose) => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.setEngine('engine-running');
+  const [jammedS, fromS] = [50, 70];
+  let isGone = false;
+  const after = follow(rig, drive('ABEFCBEDABEFCB'), fromS + forS + 1, (input, atS) => {
+    const isSilent = atS >= fromS && atS < fromS + forS;
+    if (isSilent !== isGone) lose(rig, isSilent);
+    isGone = isSilent;
+    return 'fix' in input ? atS < jammedS : !isSilent || (rig.isAwake() && 'imu' in input);
+  });
+  const overclaimed = after.filter(({ dot, errorM }) => errorM > 3 * dot.accuracyM);
+  expect(overclaimed.length).toBeLessThan(0.05 * after.length);
+  expect(Math.max(...after.slice(-20).map(({ errorM }) => errorM))).toBeLessThan(30);
+  expect(Math.max(...after.slice(-20).map(({ dot }) => dot.accuracyM))).toBeLessThan(75);
+});
+
 test('a parked car stays where it is, as surely as before, until the phone feels it drive off', () => {
   const rig = parkedAtB();
   const parked = rig.dot();

@@ -4,6 +4,7 @@ import { cos, hypot, sin } from '../../geo/portableMath';
 import { askMatcher } from './matcher';
 import { gatherOdometry } from './odometryFeed';
 import { isHeldParked } from './parked';
+import { expectSpeed, standsInSilence } from './silence';
 import { startFromMap } from './starts';
 import { freshSpeed, gyroNoise, HELD_YAW_US, type NavState, readsZero } from './state';
 import type { Step } from './step';
@@ -14,6 +15,9 @@ const MAX_YAW_STEP_S = 0.2;
 const ANCHOR_BLIND_US = 60_000_000;
 const LONG_GAP_S = 30;
 const CAPPED_STEP_S = 1;
+/** A phone that sleeps so briefly may have slept through a green light. */
+const LONGEST_LIGHT_S = 300;
+const MOST_PARTS = 100;
 
 // One record for all steps, which come a hundred times a second.
 const step: Step = {
@@ -46,7 +50,7 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   step.dtS = dtS;
   step.speedKnown = reading !== null;
   step.speedMps = reading ? reading.speedMps : 0;
-  step.standing = s.standstill || (readsZero(s) && !(yawKnown && reading));
+  step.standing = s.standstill || (readsZero(s) && (reading ? !yawKnown : standsInSilence(s)));
   step.yawRate = dtS > MAX_YAW_STEP_S ? null : yawAtLowSpeed(s, step, measuredYaw);
   const silent = measuredYaw !== null || tUs - s.lastYaw.tUs >= HELD_YAW_US;
   step.paused = step.yawRate === null && !step.standing && s.lastYaw.valid && silent;
@@ -54,12 +58,23 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   count(s, step);
   growAnchor(s, step);
   moveRelativeTrack(s, step);
-  const uncertainS = uncertainTime(s, dtS);
-  if (s.map.listening) gatherOdometry(s, step, uncertainS);
-  moveFilter(s, step, uncertainS);
+  moveOn(s, step, uncertainTime(s, dtS));
   if (s.map.startDue) {
     s.map.startDue = false;
     if (!s.filter) startFromMap(s);
+  }
+}
+
+/** A silent car may drive at any speed by the end of a long step, so that is taken in parts. */
+function moveOn(s: NavState, step: Step, seconds: number): void {
+  const { tUs, speedKnown } = step;
+  const parts = speedKnown ? 1 : Math.min(Math.ceil(seconds), MOST_PARTS);
+  const partS = seconds / parts;
+  for (let left = parts - 1; left >= 0; left--) {
+    step.tUs = tUs - left * partS * 1_000_000;
+    if (s.map.listening) gatherOdometry(s, step, partS);
+    moveFilter(s, step, partS);
+    expectSpeed(s, step.tUs);
   }
 }
 
@@ -116,7 +131,8 @@ function moveRelativeTrack(s: NavState, { tUs, dtS, speedMps, speedKnown, yawRat
 
 /** The time over which uncertainty grows: a car that stood through a gap is still where it was. */
 function uncertainTime(s: NavState, dtS: number): number {
-  const stood = isHeldParked(s) || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed));
+  const mayHaveDriven = s.parked.engine === 'running' && dtS <= LONGEST_LIGHT_S;
+  const stood = isHeldParked(s) || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed) && !mayHaveDriven);
   return s.config.parkedGapCapped && stood ? Math.min(dtS, CAPPED_STEP_S) : dtS;
 }
 

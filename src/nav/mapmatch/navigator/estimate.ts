@@ -1,7 +1,7 @@
 import { compassAngle, rad } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
 import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particleFilter';
-import type { Cluster } from '../particles/cloud';
+import type { PlacedCluster } from '../particles/cloud';
 import { SQRT_68 } from './config';
 import { isAtOffRoadSpot } from './mapMatching';
 import { askMatcher } from './matcher';
@@ -68,10 +68,10 @@ function mapView(s: NavState, frame: LocalFrame): MapMatchOutput | null {
 }
 
 /** Field by field: spreading these few records would cost more than all of dead reckoning. */
-function inDegrees(cluster: Cluster, frame: LocalFrame): MapMatchCluster {
+function inDegrees(cluster: PlacedCluster, frame: LocalFrame): MapMatchCluster {
   const { lat, lon } = frame.toCoordinate(cluster.e, cluster.n);
-  const { weight, headingRad, headingSpreadRad, spreadM, covariance, edge, particles } = cluster;
-  return { weight, lat, lon, headingRad, headingSpreadRad, spreadM, covariance, edge, particles };
+  const { weight, headingRad, headingSpreadRad, spreadM, reachM, covariance, edge, particles } = cluster;
+  return { weight, lat, lon, headingRad, headingSpreadRad, spreadM, reachM, covariance, edge, particles };
 }
 
 /** A cluster off the roads is drawn on the road that it most likely follows; the others lie on theirs already. */

@@ -15,6 +15,8 @@ const OFF_ROAD_RESTART_M = 300;
 const LOST_TURN_SCALE = 2;
 const COARSE_ANCHOR_SIGMA_M = 150;
 const UNSURE_HEADING_RAD = rad(20);
+/** A speed less sure than this soon puts the car on the wrong side of a junction. */
+const LOST_SPEED_MPS = 2;
 /** Farther on there are more roads than particles. */
 const SEARCH_M = 800;
 
@@ -51,11 +53,13 @@ export function startMapMatch(s: NavState, scale = 1): void {
   map.restartScale = null;
   forgetTracking(s);
   const prior = priorOf(filter.ekf);
-  const placed = s.started?.method === 'pose' || s.started?.method === 'user';
+  const isPlaced = s.started?.method === 'pose' || s.started?.method === 'user';
+  const atStart = isPlaced && recently(s, s.startedAtM, AT_START_M);
   askMatcher(s, undefined, matcher =>
     matcher.init({ ...prior, posSigma: sigmas * prior.posSigma }, s.odometry.totals, {
       parkedOffRoad: isAtOffRoadSpot(s),
-      penalizeOneway: placed && recently(s, s.startedAtM, AT_START_M),
+      penalizeOneway: atStart,
+      unverified: atStart,
     }),
   );
 }
@@ -164,8 +168,10 @@ export function matchOdometry(s: NavState, chunk: OdometryChunk): void {
     }
     if (chunk.stopped) return;
     noteTurn(s, chunk);
-    if (s.filter) correctFromRoads(s, matcher, chunk);
-    else checkMapStart(s, matcher, chunk.distanceM);
+    // Which turn the car has just taken nobody can tell who doesn't know how far it drove.
+    const knowsWay = !chunk.speedUnknown || chunk.speedSigmaMps < LOST_SPEED_MPS;
+    if (s.filter && knowsWay) correctFromRoads(s, matcher, chunk);
+    else if (!s.filter) checkMapStart(s, matcher, chunk.distanceM);
     watchOffRoad(s, matcher.offRoadWeight() > 0.5, chunk.distanceM);
   });
 }

@@ -27,6 +27,7 @@ export function onImu(s: NavState, sample: ImuSample): void {
   const reading = s.imu.process(sample, s.wheelYaw ? null : speedForImu(s, sample.tUs));
   watchParking(s, sample, !reading.valid || sample.handled === true);
   watchStandstill(s, reading);
+  s.felt.push(sample);
   advance(s, sample.tUs, reading.valid ? reading.yawRate : null);
   if (isHeldParked(s)) {
     s.witnesses.clear();
@@ -42,6 +43,7 @@ export function onImu(s: NavState, sample: ImuSample): void {
 export function onSpeed(s: NavState, reading: NavSpeed): void {
   advance(s, reading.tUs, heldYaw(s, reading.tUs));
   s.lastSpeed = reading;
+  s.silence.drivenS = s.felt.totals.drivenS;
   if (Math.abs(reading.rawKph) >= DRIVE_OFF_KPH) s.parked.frozen = null;
   if (reading.rawKph > 0) {
     s.parked.stopped = null;

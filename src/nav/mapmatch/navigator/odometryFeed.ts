@@ -17,6 +17,7 @@ const out: OdometryStep = {
   stopped: false,
   yawUnknown: false,
   speedUnknown: false,
+  speedSigmaMps: 0,
   source: 'relative',
   reverse: false,
 };
@@ -37,6 +38,7 @@ export function gatherOdometry(s: NavState, step: Step, dtS: number): void {
   out.dpsiWhiteVar = noise * noise * dtS;
   out.stopped = standing || out.dsM < STOPPED_MPS * dtS;
   out.speedUnknown = !step.speedKnown;
+  out.speedSigmaMps = s.filter && !step.speedKnown ? Math.sqrt(s.filter.ekf.variance(IX.V)) : 0;
   for (const chunk of s.odometry.add(out, calibration)) matchOdometry(s, chunk);
 }
 

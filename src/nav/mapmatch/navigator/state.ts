@@ -8,6 +8,7 @@ import type { NavFix, NavSpeed } from '../inputs';
 import { GnssIntegrity } from '../integrity/judge';
 import { OdometryChunker } from '../odometry';
 import type { ParticleFilter } from '../particleFilter';
+import { PhoneMotion } from '../phoneMotion';
 import {
   DEFAULT_NAV_CONFIG,
   DEFAULT_ROAD_HEADING_CONFIG,
@@ -69,6 +70,16 @@ export interface NavState {
   // The car's speed and the phone's motion
   lastSpeed: NavSpeed | null;
   readonly imu: ImuProcessor;
+  readonly felt: PhoneMotion;
+  /** What will be asked when the car falls silent. */
+  readonly silence: {
+    /** How long the phone had been shaken when the car last spoke. */
+    drivenS: number;
+    /** How fast the car is when it moves. */
+    usualMps: number;
+    /** Its speed is thought over once a second. */
+    nextUs: number;
+  };
   /** The last turn rate that the phone measured. */
   readonly lastYaw: { tUs: number; rate: number; valid: boolean };
   readonly standingYaw: StandingYaw;
@@ -164,6 +175,9 @@ export interface MapState {
   snapEdge: number | null;
 }
 
+/** Of a moving car that has not shown yet how fast it usually is. */
+const IN_TOWN_MPS = 9;
+
 export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error: unknown) => void): NavState {
   const config = { ...DEFAULT_NAV_CONFIG, ...partial };
   return {
@@ -191,6 +205,8 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     lastTUs: null,
     lastSpeed: null,
     imu: new ImuProcessor(config.imu),
+    felt: new PhoneMotion(),
+    silence: { drivenS: 0, usualMps: IN_TOWN_MPS, nextUs: Number.NEGATIVE_INFINITY },
     lastYaw: { tUs: Number.NEGATIVE_INFINITY, rate: 0, valid: false },
     standingYaw: new StandingYaw(config.standingYawDelayUs),
     quietSinceUs: null,

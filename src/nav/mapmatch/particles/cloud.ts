@@ -15,13 +15,19 @@ export interface Cluster {
   particles: number;
 }
 
+/** A cluster as seen among all the others. */
+export interface PlacedCluster extends Cluster {
+  /** Radius round it that holds two thirds of the whole cloud. */
+  reachM: number;
+}
+
 export type MapMatchState = 'off' | 'init' | 'offroad' | 'tracking' | 'multimodal';
 
 /** The filter's view of the cloud, in frame metres. */
 export interface FilterOutput {
   state: MapMatchState;
   /** The heaviest few, heaviest first. */
-  clusters: Cluster[];
+  clusters: PlacedCluster[];
   particles: number;
   updateMs: number;
 }

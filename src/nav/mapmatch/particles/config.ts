@@ -59,6 +59,8 @@ export const DEFAULT_MAP_MATCH = {
   dksMax: 0.5,
   /** Noise of each step, relative to its length. */
   alongNoise: 0.03,
+  /** While nobody knows the car's speed, each particle drives at its own, and after so many seconds at quite another. */
+  ownSpeedS: 40,
   /** A turn of the car this large … */
   uTurnTurnRad: rad(135),
   /** … within this distance is a U-turn, … */

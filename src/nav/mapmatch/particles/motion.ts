@@ -1,11 +1,12 @@
 import { wrap } from '../../geo/angle';
-import { clamp, cos, sin } from '../../geo/portableMath';
+import { clamp, cos, exp, sin } from '../../geo/portableMath';
 import { EdgeFlag, NodeFlag, RoadClass } from '../graph/graphFormat';
 import type { RoadExit } from '../graph/graphRecords';
 import type { OdometryChunk } from '../odometry';
 import type { MapMatchConfig } from './config';
 import { alignToRoad, edgeLength, headingAlong, putOnRoad } from './placing';
 import type { ExitChoice, FilterState } from './state';
+import { endSilence } from './unsettled';
 
 /** Only a graph of zero-length edges takes more junctions than this in one step. */
 const MAX_CROSSINGS = 50;
@@ -19,9 +20,14 @@ export function propagate(s: FilterState, chunk: OdometryChunk, uTurn: boolean):
   const walk = config.dksWalk > 0 && dsM > 0 ? config.dksWalk * Math.sqrt(seconds) : 0;
   const flip = uTurn && !reverse ? (config.uTurnShare * dsM) / config.uTurnWindowM : 0;
   const flips = uTurn && !reverse;
+  const speedSigma = chunk.speedUnknown ? chunk.speedSigmaMps : 0;
+  if (speedSigma > 0) driftSpeeds(s, seconds);
+  else if (s.speedsDiffer) endSilence(s);
+  s.speedsDiffer = speedSigma > 0;
   for (let i = 0; i < p.size; i++) {
     if (walk > 0) p.dks[i] = clamp(p.dks[i] + walk * random.gauss(), -config.dksMax, config.dksMax);
-    const step = Math.max(0, dsM * (1 + p.dks[i]) + config.alongNoise * dsM * random.gauss());
+    const ownM = speedSigma > 0 ? speedSigma * p.faster[i] * seconds : 0;
+    const step = Math.max(0, dsM * (1 + p.dks[i]) + ownM + config.alongNoise * dsM * random.gauss());
     if (p.offRoad[i] === 1) {
       moveFreely(s, i, reverse ? -step : step, dpsiRad);
     } else {
@@ -29,6 +35,13 @@ export function propagate(s: FilterState, chunk: OdometryChunk, uTurn: boolean):
       moveOnRoad(s, i, step, reverse);
     }
   }
+}
+
+/** Speeds part slowly, as those of cars do that were together at a light. */
+function driftSpeeds({ p, random, config, speedsDiffer }: FilterState, seconds: number): void {
+  const kept = speedsDiffer ? exp(-seconds / config.ownSpeedS) : 0;
+  const fresh = Math.sqrt(1 - kept * kept);
+  for (let i = 0; i < p.size; i++) p.faster[i] = kept * p.faster[i] + fresh * random.gauss();
 }
 
 /** A reversing car moves against the way it faces, which is what `dir` tells. */

@@ -1,12 +1,14 @@
-import type { Cluster, FilterOutput, MapMatchState } from './cloud';
+import type { Cluster, FilterOutput, MapMatchState, PlacedCluster } from './cloud';
 import { findClusters } from './clusters';
+import { reachM } from './reach';
 import type { FilterState } from './state';
+import { unsettledM } from './unsettled';
 import { offRoadWeight } from './weights';
 
 export type { FilterOutput, MapMatchState } from './cloud';
 
 /** A cluster as the navigator publishes it: in degrees, perhaps with the point of a road to draw the car on. */
-export interface MapMatchCluster extends Omit<Cluster, 'e' | 'n'> {
+export interface MapMatchCluster extends Omit<PlacedCluster, 'e' | 'n'> {
   lat: number;
   lon: number;
   road?: { lat: number; lon: number; headingRad: number };
@@ -38,12 +40,23 @@ export function currentOutput(s: FilterState, updateMs: number): FilterOutput {
     if (state === 'tracking') s.resolved = true;
     s.output = {
       state: s.resolved ? state : 'init',
-      clusters: clusters.slice(0, PUBLISHED_CLUSTERS),
+      clusters: clusters.slice(0, PUBLISHED_CLUSTERS).map(cluster => placed(s, cluster)),
       particles: s.p.size,
       updateMs,
     };
   }
   return s.output;
+}
+
+function placed(s: FilterState, cluster: Cluster): PlacedCluster {
+  const leastM = unsettledM(s);
+  const [ee, en, nn] = cluster.covariance;
+  const moreVar = (leastM * leastM) / 2;
+  return {
+    ...cluster,
+    covariance: [ee + moreVar, en, nn + moreVar],
+    reachM: Math.max(leastM, reachM(s.p, cluster.e, cluster.n)),
+  };
 }
 
 function judge(s: FilterState, heaviest: Cluster | undefined): MapMatchState {

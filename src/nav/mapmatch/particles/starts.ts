@@ -7,6 +7,7 @@ import { placeAlong, roadsIn } from './searchRegion';
 import type { Circle, FilterState } from './state';
 import { Particles } from './store';
 import { freshHistory, setAnchor, setStraight } from './turns';
+import { beUnsettled } from './unsettled';
 import { normalize } from './weights';
 import { updateWorkingSet } from './workingSet';
 
@@ -27,6 +28,8 @@ export interface StartOptions {
   parkedOffRoad?: boolean;
   /** The car stood, so it faces the way its road runs. */
   penalizeOneway?: boolean;
+  /** Nothing has confirmed the pose. */
+  unverified?: boolean;
 }
 
 interface Candidate {
@@ -41,12 +44,13 @@ export function startAround(
   s: FilterState,
   pose: FilterPrior,
   totals: OdometryTotals,
-  { parkedOffRoad = false, penalizeOneway = false }: StartOptions,
+  { parkedOffRoad = false, penalizeOneway = false, unverified = false }: StartOptions,
 ): void {
   const { config, random } = s;
   resize(s, config.particles);
   begin(s, totals);
   s.resolved = true;
+  if (unverified) beUnsettled(s, pose.posSigma);
   const { p } = s;
   const radiusM = clamp(config.initSigmas * pose.posSigma, config.initMinRadiusM, MAX_RADIUS_M);
   const candidates = candidatesNear(s, pose, radiusM);

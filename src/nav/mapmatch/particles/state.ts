@@ -56,6 +56,10 @@ export interface FilterState {
   turnVarSum: number;
   speedMps: number;
   lastYawUnknownM: number;
+  /** The car's speed is unknown, so each particle has one of its own. */
+  speedsDiffer: boolean;
+  /** By how much the cloud was unsure at the end of such a time, and the odometer then. */
+  unsettled: { reachM: number; atM: number } | null;
   readonly recentTurns: TurnLog;
 
   /** The odometer when car and roads were last compared. */
@@ -93,6 +97,8 @@ export function newState(graph: RoadGraph, config: MapMatchConfig): FilterState 
     turnVarSum: 0,
     speedMps: 0,
     lastYawUnknownM: Number.NEGATIVE_INFINITY,
+    speedsDiffer: false,
+    unsettled: null,
     recentTurns: new TurnLog(),
     anchorM: 0,
     anchorTurnRad: 0,

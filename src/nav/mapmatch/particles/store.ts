@@ -14,6 +14,8 @@ export class Particles {
   readonly psi: Float64Array;
   /** Its own relative odometer error. */
   readonly dks: Float64Array;
+  /** While nobody knows the car's speed: how many sigmas faster than reckoned it drives. */
+  readonly faster: Float64Array;
   /** Running sum of its heading changes, unwrapped: how far its road has turned under it. */
   readonly roadTurn: Float64Array;
   /** `roadTurn` when turns were last compared. */
@@ -36,6 +38,7 @@ export class Particles {
     this.n = new Float64Array(size);
     this.psi = new Float64Array(size);
     this.dks = new Float64Array(size);
+    this.faster = new Float64Array(size);
     this.roadTurn = new Float64Array(size);
     this.anchorTurn = new Float64Array(size);
     this.straightTurn = new Float64Array(size);
@@ -52,6 +55,7 @@ export class Particles {
     this.n[to] = source.n[from];
     this.psi[to] = source.psi[from];
     this.dks[to] = source.dks[from];
+    this.faster[to] = source.faster[from];
     this.roadTurn[to] = source.roadTurn[from];
     this.anchorTurn[to] = source.anchorTurn[from];
     this.straightTurn[to] = source.straightTurn[from];

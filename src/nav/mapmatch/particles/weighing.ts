@@ -19,8 +19,12 @@ export interface FilterFix {
 /** Weighs the cloud by a fix. False when the fix lies far from every particle: the car was lost. */
 export function weighByFix(s: FilterState, fix: FilterFix): boolean {
   const { p, config } = s;
-  if (fix.coarse) s.lastCoarseM = s.distanceM;
-  else s.lastFixM = s.distanceM;
+  if (fix.coarse) {
+    s.lastCoarseM = s.distanceM;
+  } else {
+    s.lastFixM = s.distanceM;
+    s.unsettled = null;
+  }
   const sigma = fix.coarse
     ? fix.sigmaM * config.coarseInflation
     : Math.sqrt(square(fix.sigmaM) + square(config.laneSigmaM));

@@ -31,7 +31,8 @@ export interface DrawnDot extends LatLon {
 /** The map matcher's hypothesis at which the dot is drawn. */
 export interface Puck extends LatLon {
   headingRad: number;
-  spreadM: number;
+  /** Two thirds of all guesses lie so near. */
+  reachM: number;
   cluster: MapMatchCluster;
 }
 
@@ -51,13 +52,13 @@ export function puckHypothesis(
   const kept = last && nearestTo(predicted(last, speedMps, estimate.tUs), weighed);
   const { cluster } = kept && kept.cue >= KEEP_SHARE * best.cue ? kept : best;
 
-  const { road, spreadM } = cluster;
+  const { road, reachM } = cluster;
   const { lat, lon, headingRad } = road && speedMps >= DRAW_ON_ROAD_MPS ? road : cluster;
-  return { lat, lon, headingRad, spreadM, cluster };
+  return { lat, lon, headingRad, reachM, cluster };
 }
 
 export function puckAccuracyM(estimate: NavigatorEstimate, puck: Puck | null): number {
-  const accuracyM = puck ? Math.max(puck.spreadM, MAP_MATCH_MIN_ACCURACY_M) : estimate.accuracyM;
+  const accuracyM = puck ? Math.max(puck.reachM, MAP_MATCH_MIN_ACCURACY_M) : estimate.accuracyM;
   return Math.max(accuracyM, (estimate.mode === 'dr' && estimate.doubtM) || 0);
 }
 

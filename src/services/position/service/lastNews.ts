@@ -1,4 +1,4 @@
-import type { MotionTotals, PhoneMotion } from './phoneMotion';
+import type { MotionTotals, PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 
 /** On the whole a car leaves its last known place behind at this speed, … */
 const DRIVEN_MPS = 8;
@@ -9,7 +9,7 @@ const DOUBTFUL_MPS = 15;
 /** Somebody on foot leaves it at this speed. */
 const CARRIED_MPS = 3;
 /** Faster than this the car was under way. */
-const UNDER_WAY_MPS = 2;
+export const UNDER_WAY_MPS = 2;
 /** Fixes come once a second. For so long the car goes on as it did. */
 export const FRESH_S = 1.5;
 

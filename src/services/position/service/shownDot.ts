@@ -11,7 +11,7 @@ import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/hypothesis';
 import { ahead } from '../puck/localMetres';
 import { steadyDot } from '../puck/steadyDot';
 import type { ShownPosition } from '../shownPosition';
-import { FRESH_S, leftBehindM } from './lastNews';
+import { FRESH_S, leftBehindM, UNDER_WAY_MPS } from './lastNews';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
 import { logPosition } from './positionRows';
 import { carAnswers, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
@@ -209,14 +209,14 @@ function showNavigator(
 
 /** Nothing speaks for the car: the last that was known of it holds, and says less with each second. */
 function showLastNews(s: PositionState, moment: Moment): void {
-  const { shown, plainFix, farFix, arrived, host } = s;
+  const { shown, plainFix, farFix, host } = s;
   const { position, estimate } = shown;
   const isReckoned = position?.source === 'dr' || position?.source === 'fused';
   // In a garage the last fix is the one from the road outside.
   const isNews = plainFix?.isSatellite && plainFix.record.timestampUs > shown.reckonedUs;
   if (isReckoned && !isNews) {
-    if (host.nav && arrived.isDriving && estimate?.mode === 'dr')
-      showNavigator(s, host.nav, estimate, moment);
+    const drives = estimate?.mode === 'dr' && estimate.speedMps >= UNDER_WAY_MPS;
+    if (host.nav && drives) showNavigator(s, host.nav, estimate, moment);
     else showAged(s, position, moment);
   } else if (plainFix) {
     showPlainFix(s, plainFix, moment);
@@ -254,7 +254,7 @@ function showAged(s: PositionState, dot: PlainPosition, { trust, nowUs }: Moment
   const behindM = news ? leftBehindM(news, s.motion, nowUs, isDoubtful(trust)) : 0;
   const accuracyM = (news?.accuracyM ?? dot.accuracyM) + behindM;
   // Where no speed was ever known, none is lost.
-  const standsAgain = news?.speedMps !== undefined && s.motion.stillForS >= STANDS_AFTER_S;
+  const standsAgain = news?.speedMps !== undefined && s.motion.stillForS(nowUs) >= STANDS_AFTER_S;
   const speedMps = behindM === 0 ? dot.speedMps : standsAgain ? 0 : undefined;
   const isSame =
     position?.source === dot.source &&

@@ -2,6 +2,7 @@ import type { LatLon } from '../../../nav/geo/frame';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
+import { PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';
 import { Emitter } from '../../../platform/emitter';
@@ -19,7 +20,6 @@ import { SimulatedOutageTool } from '../simulatedOutage';
 import { MapMatchTiming } from '../timing/mapMatchTiming';
 import { type CompleteDeps, type NavigatorServiceDeps, withDefaults } from './deps';
 import type { LastNews } from './lastNews';
-import { PhoneMotion } from './phoneMotion';
 
 export interface PhoneState {
   /** The developer wants the phone to stand in for a silent car. */

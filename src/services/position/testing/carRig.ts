@@ -113,6 +113,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     setAsleep(asleep: boolean) {
       isAsleep = asleep;
     },
+    isAwake: () => !isAsleep,
     /** The system ends the app, without a word to it. */
     kill() {
       ticks = [];

@@ -1,7 +1,11 @@
-import type { ImuSample } from '../../../nav/mapmatch/imu';
+import type { ImuSample } from './imu';
 
-/** Shaking of a phone at rest or in a car that idles, m/s² RMS; driving shakes it more. */
+/** Shaking, m/s² RMS: less than this is a phone at rest, … */
 const STILL_MS2 = 0.2;
+/** … and more is a road. An old engine that idles lies between them. */
+const ROAD_MS2 = 0.4;
+/** Every sensor has some noise of its own. One without tells nothing. */
+const DEAD_MS2 = 0.001;
 /** Only hands and legs turn a phone so much, rad/s RMS. */
 const CARRIED_RADS = 0.3;
 const WINDOW_S = 1;
@@ -17,11 +21,10 @@ export interface MotionTotals {
 
 /** What the phone's own motion sensors tell of a car that tells nothing. */
 export class PhoneMotion {
-  private readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0 };
+  readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0 };
   /** Null on a device that never measured any motion: its totals stay 0. */
   private lastUs: number | null = null;
-  /** It has lain still for so long, up to now. */
-  stillForS = 0;
+  private quietS = 0;
   private seconds = 0;
   private accelSquares = 0;
   private gyroSquares = 0;
@@ -31,7 +34,7 @@ export class PhoneMotion {
     if (dtS < 0) return;
     this.lastUs = tUs;
     if (dtS > WINDOW_S) {
-      this.stillForS = 0;
+      this.quietS = 0;
       this.totals.drivenS += dtS;
       return;
     }
@@ -47,17 +50,24 @@ export class PhoneMotion {
     return unseenS > WINDOW_S ? { ...totals, drivenS: totals.drivenS + unseenS } : { ...totals };
   }
 
+  /** For how long the phone has lain still, up to that time. */
+  stillForS(nowUs: number): number {
+    return this.lastUs === null || nowUs - this.lastUs > 1e6 * WINDOW_S ? 0 : this.quietS;
+  }
+
   private endWindow(): void {
     const { seconds, totals } = this;
-    const isCarried = Math.sqrt(this.gyroSquares / seconds) > CARRIED_RADS;
-    const isStill = !isCarried && Math.sqrt(this.accelSquares / seconds) <= STILL_MS2;
-    if (isCarried) totals.carriedS += seconds;
-    else if (isStill) totals.stillS += seconds;
-    else totals.drivenS += seconds;
-    this.stillForS = isStill ? this.stillForS + seconds : 0;
+    const accelMS2 = Math.sqrt(this.accelSquares / seconds);
+    const gyroRads = Math.sqrt(this.gyroSquares / seconds);
     this.seconds = 0;
     this.accelSquares = 0;
     this.gyroSquares = 0;
+    const isCarried = gyroRads > CARRIED_RADS;
+    const isStill = !isCarried && accelMS2 <= STILL_MS2 && accelMS2 > DEAD_MS2;
+    if (isCarried) totals.carriedS += seconds;
+    else if (isStill) totals.stillS += seconds;
+    else if (accelMS2 > ROAD_MS2) totals.drivenS += seconds;
+    this.quietS = isStill ? this.quietS + seconds : 0;
   }
 }
 

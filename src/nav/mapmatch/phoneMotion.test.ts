@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { recordedMinute } from '../../../bench/recordedMinute';
+import { PhoneMotion } from './phoneMotion';
+
+test('a real car is felt to drive in each second of a minute', () => {
+  const felt = new PhoneMotion();
+  for (const input of recordedMinute().motion) if ('imu' in input) felt.push(input.imu);
+  expect(felt.totals.drivenS).toBeGreaterThan(55);
+  expect(felt.totals).toMatchObject({ stillS: 0, carriedS: 0 });
+});
+
+test.each([
+  ['lies in a car whose engine runs', 0.1, 0.01, 'stillS'],
+  ['is carried', 1.5, 1.2, 'carriedS'],
+  ['has sensors that measure nothing', 0, 0, null],
+] as const)('a phone that %s is not felt to drive', (_, shakingMS2, turningRads, doing) => {
+  const felt = new PhoneMotion();
+  for (let tUs = 0; tUs <= 30e6; tUs += 1e4) {
+    const wave = Math.SQRT2 * Math.sin(tUs / 7e4);
+    felt.push({
+      tUs,
+      gyro: [turningRads * wave, 0, 0],
+      gravity: [0, 0, -9.81],
+      userAccel: [0, 0, shakingMS2 * wave],
+    });
+  }
+  expect(felt.totals).toEqual({
+    stillS: 0,
+    carriedS: 0,
+    drivenS: 0,
+    ...(doing && { [doing]: expect.closeTo(30, 0) }),
+  });
+  // Whoever sleeps may be driven anywhere.
+  expect(felt.until(50e6).drivenS).toBeCloseTo(20, 0);
+  expect(felt.stillForS(50e6)).toBe(0);
+});
