@@ -12,7 +12,8 @@ const DRIVING_MPS = 7;
  * A car in use that falls silent and whose phone drives on is under way, whatever its last word was: an adapter is lost
  * whenever the engine is started anew. Who parks and takes a taxi needs longer for that.
  */
-export function followSilentCar(s: PositionState, { tUs, speedMps = 0 }: NavFix, status: FixStatus): void {
+export function followSilentCar(s: PositionState, fix: NavFix, status: FixStatus): void {
+  const { tUs, speedMps = 0 } = fix;
   if (carAnswers(s) || speedMps < DRIVING_MPS || !isInUse(s)) return;
   s.arrived.droveOnUs = tUs;
   leaveParkedPose(s);
@@ -21,4 +22,6 @@ export function followSilentCar(s: PositionState, { tUs, speedMps = 0 }: NavFix,
   s.deps.note('nav restart: the silent car has driven on');
   saveCalibration(s);
   createNavigator(s);
+  // The new one begins with this fix: the next may be jammed.
+  s.queue.add({ tUs, fix });
 }
