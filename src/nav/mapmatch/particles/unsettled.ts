@@ -7,6 +7,8 @@ const STAYS_UNSURE = 0.6;
 /** The same when the car may also have turned unseen. */
 const TURNED_UNSEEN = 1;
 const JUST_NOW_M = 100;
+/** A car that pulled away in the last moment of the silence is so far from a cloud that still holds together. */
+const LEAST_UNSURE_M = 12;
 /** By then the turns have told the right road from others like it. */
 const SETTLED_AFTER_M = 3000;
 
@@ -18,7 +20,7 @@ export function endSilence(s: FilterState): void {
   const [heaviest] = findClusters(s);
   if (!heaviest) return;
   const share = s.distanceM - s.lastYawUnknownM < JUST_NOW_M ? TURNED_UNSEEN : STAYS_UNSURE;
-  beUnsettled(s, share * reachM(s.p, heaviest.e, heaviest.n));
+  beUnsettled(s, Math.max(LEAST_UNSURE_M, share * reachM(s.p, heaviest.e, heaviest.n)));
 }
 
 /** From here on the car may be so far from where the cloud gathers. */
