@@ -8,7 +8,7 @@ interface Point {
 }
 
 /** So much time goes by from seeing a button to touching it. */
-const REACH_MS = 450;
+const REACH_MS = 600;
 
 /** Touches the page as a driver does: a phone's browser sends more, and other things, than a mouse. */
 export async function fingerOn(page: Page) {
@@ -19,40 +19,40 @@ export async function fingerOn(page: Page) {
     session.send('Input.dispatchTouchEvent', { type, touchPoints: at ? [at] : [], timestamp });
   const lift = () => send('touchEnd');
 
-  /** What was just drawn is there to be seen from the next frame on. */
+  /** What has just changed is to be seen when its frame is over. */
   async function reach() {
-    await page.evaluate(() => new Promise(requestAnimationFrame));
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
     await rest(page, REACH_MS);
   }
-  /** Looks at the element until it can be tapped and stands still. */
+  /** Looks at the element until it can be tapped and stands still. No mouse is pressed for that, as a trial click does. */
   async function reachFor(element: Locator): Promise<Point> {
-    await element.click({ trial: true });
+    await element.hover({ trial: true });
     const { x, y, width, height } = (await element.boundingBox())!;
     await reach();
     const now = await element.boundingBox();
-    if (now?.x !== x || now.y !== y) return reachFor(element);
+    if (now?.x !== x || now.y !== y || !(await element.isEnabled())) return reachFor(element);
     return { x: x + width / 2, y: y + height / 2 };
   }
-  /**
-   * One tap after the other, before anybody could look. The times are exact, however busy the page is: it would make a
-   * long press of a finger that waits for it.
-   */
+  /** Doesn't wait for the page before lifting: a busy one would make a long press of it. */
+  const touch = (at: Point, time?: number) =>
+    Promise.all([send('touchStart', at, time), send('touchEnd', undefined, time && time + 0.02)]);
+  /** One tap after the other, before anybody could look. The times are exact, however busy the page is. */
   async function tapAtOnce(places: Point[], gapMs = 0) {
     const first = Date.now() / 1000;
     const taps = places.map(async (at, i) => {
       const time = first + (i * gapMs) / 1000;
       await new Promise(done => setTimeout(done, time * 1000 - Date.now()));
-      await Promise.all([send('touchStart', at, time), send('touchEnd', undefined, time + 0.02)]);
+      await touch(at, time);
     });
     await Promise.all(taps);
   }
   return {
     async tapAt(at: Point) {
       await reach();
-      await tapAtOnce([at]);
+      await touch(at);
     },
     async tap(element: Locator) {
-      await tapAtOnce([await reachFor(element)]);
+      await touch(await reachFor(element));
     },
     /** Without looking again before the second tap, as a nervous finger does. */
     async doubleTap(element: Locator, gapMs: number) {
