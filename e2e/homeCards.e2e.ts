@@ -9,7 +9,11 @@ const showScene = async (page: Page, scene: string) => {
   await page.evaluate(name => cardsPage.show(name), scene);
   // What was shown before leaves, and cards move to their places.
   await page.waitForFunction(() =>
-    document.getAnimations().every(({ effect }) => effect?.getComputedTiming().endTime === Infinity),
+    document.getAnimations().every(({ effect }) => {
+      const { endTime, progress } = effect!.getComputedTiming();
+      // Some go on forever, and some only tell since when a thing is there.
+      return endTime === Infinity || progress === null;
+    }),
   );
 };
 
