@@ -11,8 +11,8 @@ export interface RawFix extends LatLon {
   timestamp: number;
 }
 
-/** The dot: the one position that the whole app shows, speaks about and shares. Times are UTC ms. */
-export interface ShownPosition extends LatLon {
+/** Where the car is, and what that rests on. Times are UTC ms. */
+export interface PlainDot extends LatLon {
   headingRad?: number;
   headingSigmaRad?: number;
   speedMps?: number;
@@ -39,6 +39,10 @@ export interface ShownPosition extends LatLon {
   restsOnParkedPose?: true;
   /** Metres driven since the driver last placed the car or answered a question about it. */
   sinceDriverM?: number;
+}
+
+/** The dot: the one position that the whole app shows, speaks about and shares, with what is around it. */
+export interface ShownPosition extends PlainDot {
   speedLimit?: SpeedLimit;
   cameraAhead?: CameraAhead;
   simulatedOutage?: SimulatedOutageInfo;

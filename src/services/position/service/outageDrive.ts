@@ -2,7 +2,8 @@ import { rad } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import { flush } from './feeding';
 import { poseText } from './placing';
-import { publish, republish } from './shownDot';
+import { republish } from './publishedDot';
+import { publish } from './shownDot';
 import type { PositionState } from './state';
 
 /** An emulated car's place is known exactly. */

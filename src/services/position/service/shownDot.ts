@@ -3,17 +3,16 @@ import type { NavigatorView } from '../../../nav/mapmatch/host/navigatorHost';
 import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
 import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
-import type { RoadWeights } from '../../../nav/speed/speedAhead';
 import { mapFixToPosition } from '../../../triplog/satelliteFix';
 import type { TakenFix } from '../inputs';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/hypothesis';
 import { ahead } from '../puck/localMetres';
 import { steadyDot } from '../puck/steadyDot';
-import type { ShownPosition } from '../shownPosition';
+import type { PlainDot, ShownPosition } from '../shownPosition';
 import { FRESH_S, leftBehindM, UNDER_WAY_MPS } from './lastNews';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
-import { logPosition } from './positionRows';
+import { publishDot, republish, republishIfDue, withdrawDot } from './publishedDot';
 import { carAnswers, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
 import { keepPoseForCar, updateParkedCar } from './storedPoses';
 
@@ -21,15 +20,10 @@ import { keepPoseForCar, updateParkedCar } from './storedPoses';
 const FUSED_WINDOW_US = 3_000_000;
 const LONGEST_LEAD_S = 1;
 const ALTERNATIVE_MIN_WEIGHT = 0.05;
-const SETTLING_US = 500_000;
 /** A phone that lies still for so long tells that the car stands. */
 const STANDS_AFTER_S = 3;
 /** A smaller change of the accuracy is not worth a word to everybody. */
 const LEAST_CHANGE_M = 1;
-
-/** What `setPosition` adds itself to every position. */
-type Added = 'simulatedOutage' | 'poseQuestion' | 'manual' | 'speedLimit' | 'cameraAhead' | 'waitingForCar';
-type PlainPosition = Omit<ShownPosition, Added>;
 
 /** What all dots of one publication have in common. */
 interface Moment {
@@ -43,16 +37,10 @@ interface Moment {
 export function publish(s: PositionState): void {
   s.deps.longTasks.label('publish', () => {
     showDot(s);
-    const { position } = s.shown;
-    if (position && (position.waitingForCar ?? false) !== s.shown.waitingForCar) setPosition(s, position);
+    if ((s.shown.position?.waitingForCar ?? false) !== s.shown.waitingForCar) republish(s);
     if (updateParkedCar(s, s.phone.on)) s.changes.emit();
-    publishAgainIfDue(s);
+    republishIfDue(s);
   });
-}
-
-/** Publishes the standing position again, with everything around it up to date. */
-export function republish(s: PositionState): void {
-  if (s.shown.position) setPosition(s, s.shown.position);
 }
 
 /** The next drive begins on other roads, even while the dot still stands where the last one ended. */
@@ -68,8 +56,15 @@ export function showTestDrive(
   if (!pose && !s.shown.testDrive) return;
   const { lat, lon, headingRad, speedMps } = pose ?? {};
   s.shown.testDrive = pose && {
-    ...{ lat: lat!, lon: lon!, headingRad, speedMps, accuracyM: 3 },
-    ...{ source: 'fused', trust: 'TRUSTED', timestamp: s.deps.nowMs(), testDrive: true },
+    lat: lat!,
+    lon: lon!,
+    headingRad,
+    speedMps,
+    accuracyM: 3,
+    source: 'fused',
+    trust: 'TRUSTED',
+    timestamp: s.deps.nowMs(),
+    testDrive: true,
   };
   s.changes.emit();
 }
@@ -133,9 +128,17 @@ function showPlacing(s: PositionState, { trust, timestamp, lastTrustedFixAt }: M
     position.manual?.confirmedAt === confirmedAt &&
     position.manual.asking === s.hold.asking();
   if (isSame) return;
-  setPosition(s, {
-    ...{ lat, lon, headingRad, headingSigmaRad: USER_HEADING_SIGMA_RAD, accuracyM: USER_POSITION_SIGMA_M },
-    ...{ source: 'manual', trust, timestamp, lastTrustedFixAt, rawGnss },
+  publishDot(s, {
+    lat,
+    lon,
+    headingRad,
+    headingSigmaRad: USER_HEADING_SIGMA_RAD,
+    accuracyM: USER_POSITION_SIGMA_M,
+    source: 'manual',
+    trust,
+    timestamp,
+    lastTrustedFixAt,
+    rawGnss,
   });
 }
 
@@ -149,9 +152,19 @@ function showPhone(s: PositionState, moment: Moment): boolean {
   const { lat, lon } = steadyDot(estimate, drawn.dot, estimate);
   drawn.dot = { lat, lon, headingRad, tUs };
   s.shown.reckonedUs = tUs;
-  setPosition(s, {
-    ...{ lat, lon, headingRad, speedMps, accuracyM, phoneOnly: true, source: 'dr' },
-    ...{ trust, timestamp, lastTrustedFixAt, distanceSinceTrustedM: drivenM, rawGnss: s.arrived.fix?.raw },
+  publishDot(s, {
+    lat,
+    lon,
+    headingRad,
+    speedMps,
+    accuracyM,
+    phoneOnly: true,
+    source: 'dr',
+    trust,
+    timestamp,
+    lastTrustedFixAt,
+    distanceSinceTrustedM: drivenM,
+    rawGnss: s.arrived.fix?.raw,
     alternatives: alternatives.length > 0 ? alternatives : undefined,
   });
   return true;
@@ -191,43 +204,50 @@ function showNavigator(
   // The car is here, or there.
   const accuracyM = Math.max(puckAccuracyM(estimate, puck), pose.question?.distanceM ?? 0);
   s.shown.news = { tUs: nowUs, accuracyM, speedMps, motion: s.motion.until(nowUs) };
-  const position: PlainPosition = {
-    ...{ lat, lon, headingRad, headingSigmaRad: dr?.headingSigmaRad },
-    ...{ speedMps: isBlind ? undefined : speedMps, accuracyM },
+  const dot: PlainDot = {
+    lat,
+    lon,
+    headingRad,
+    headingSigmaRad: dr?.headingSigmaRad,
+    speedMps: isBlind ? undefined : speedMps,
+    accuracyM,
     mapMatch: mapMatch?.state,
     parkedOffRoad: dr?.parkedOffRoad,
     restsOnParkedPose: pose.startedParked && nav.restsOnStoredPose ? true : undefined,
     sinceDriverM: dr?.sinceDriverM,
     alternatives: alternativesTo(puck, estimate, leadM),
     source: fused ? 'fused' : isReckoned ? 'dr' : 'gnss',
-    ...{ trust, timestamp, lastTrustedFixAt, distanceSinceTrustedM: nav.distanceSinceTrustedM },
-    ...{ rawGnss: arrived.fix?.raw, satelliteFix: arrived.satelliteFix?.raw },
+    trust,
+    timestamp,
+    lastTrustedFixAt,
+    distanceSinceTrustedM: nav.distanceSinceTrustedM,
+    rawGnss: arrived.fix?.raw,
+    satelliteFix: arrived.satelliteFix?.raw,
   };
   const roads = mapMatch && run.graph && { key: run.graph.key, weights: mapMatch.roads };
-  setPosition(s, position, { behindUs, roads: roads ?? undefined });
+  publishDot(s, dot, { behindUs, roads: roads ?? undefined });
 }
 
 /** Nothing speaks for the car: the last that was known of it holds, and says less with each second. */
 function showLastNews(s: PositionState, moment: Moment): void {
   const { shown, plainFix, farFix, host } = s;
-  const { position, estimate } = shown;
-  const isReckoned = position?.source === 'dr' || position?.source === 'fused';
+  const { dot, estimate } = shown;
+  const isReckoned = dot?.source === 'dr' || dot?.source === 'fused';
   // In a garage the last fix is the one from the road outside.
   const isNews = plainFix?.isSatellite && plainFix.record.timestampUs > shown.reckonedUs;
   if (isReckoned && !isNews) {
     const drives = estimate?.mode === 'dr' && estimate.speedMps >= UNDER_WAY_MPS;
     if (host.nav && drives) showNavigator(s, host.nav, estimate, moment);
-    else showAged(s, position, moment);
+    else showAged(s, dot, moment);
   } else if (plainFix) {
     showPlainFix(s, plainFix, moment);
   } else if (farFix) {
     const { taken, awayM } = farFix;
     showPlainFix(s, taken, moment, awayM);
-  } else if (position?.source === 'manual') {
-    shown.position = null;
-    s.changes.emit();
-  } else if (position && (position.trust !== moment.trust || position.manual)) {
-    setPosition(s, { ...position, trust: moment.trust });
+  } else if (dot?.source === 'manual') {
+    withdrawDot(s);
+  } else if (dot && (dot.trust !== moment.trust || shown.position?.manual)) {
+    publishDot(s, { ...dot, trust: moment.trust });
   }
 }
 
@@ -240,7 +260,7 @@ function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment, awayM = 0
   const accuracyM = Math.max(plain.accuracyM, awayM);
   const tUs = fix.record.timestampUs;
   const leadS = isDoubtful(trust) ? 0 : Math.min(FRESH_S, Math.max(0, (nowUs - tUs) / 1e6));
-  const dot: PlainPosition = { ...plain, ...led(plain, headingRad, speedMps * leadS) };
+  const dot: PlainDot = { ...plain, ...led(plain, headingRad, speedMps * leadS) };
   if (shown.news?.tUs !== tUs) {
     shown.news = { tUs, accuracyM, speedMps: plain.speedMps, motion: s.motion.until(nowUs) };
   }
@@ -249,7 +269,7 @@ function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment, awayM = 0
   showAged(s, dot, moment);
 }
 
-function showAged(s: PositionState, dot: PlainPosition, { trust, nowUs }: Moment): void {
+function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Moment): void {
   const { position, news } = s.shown;
   const behindM = news ? leftBehindM(news, s.motion, nowUs, isDoubtful(trust)) : 0;
   const accuracyM = (news?.accuracyM ?? dot.accuracyM) + behindM;
@@ -265,62 +285,10 @@ function showAged(s: PositionState, dot: PlainPosition, { trust, nowUs }: Moment
     position.speedMps === speedMps &&
     position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
     Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
-  if (!isSame) setPosition(s, { ...dot, trust, accuracyM, speedMps });
+  if (!isSame) publishDot(s, { ...dot, trust, accuracyM, speedMps });
 }
 
 const isDoubtful = (trust: TrustState) => trust === 'UNTRUSTED' || trust === 'REACQUIRING';
-
-function publishAgainIfDue(s: PositionState): void {
-  const { position, setUs } = s.shown;
-  if (!position) return;
-  const settles = s.roadside?.waiting() && s.deps.nowUs() - setUs >= SETTLING_US;
-  const question = questionFor(s, position);
-  if (settles || question?.distanceM !== position.poseQuestion?.distanceM) setPosition(s, position);
-}
-
-/** The one place where a position becomes the published one. */
-function setPosition(
-  s: PositionState,
-  record: ShownPosition | PlainPosition,
-  { behindUs = 0, roads }: { behindUs?: number; roads?: RoadWeights } = {},
-): void {
-  const { deps, shown, hold, host, outage, timing } = s;
-  timing.drain(host.nav?.mapMatcher);
-  shown.setUs = deps.nowUs();
-  const plain = { ...record };
-  for (const field of ADDED) delete (plain as Partial<ShownPosition>)[field];
-  if (roads) shown.roads = { timestamp: record.timestamp, weights: roads };
-  const weights = shown.roads?.timestamp === record.timestamp ? shown.roads.weights : undefined;
-  const nowMs = deps.nowMs();
-  const { current } = hold;
-  const position: ShownPosition = {
-    ...plain,
-    ...deps.aside('speed limits and cameras', () => s.roadside?.at(plain, nowMs, weights)),
-    simulatedOutage: outage.info(plain, nowMs, host.nav?.stats.obdDistanceM),
-    poseQuestion: questionFor(s, plain),
-    manual: current
-      ? { placedAt: current.placedAt, confirmedAt: current.confirmedAt, asking: hold.asking() }
-      : undefined,
-    waitingForCar: shown.waitingForCar || undefined,
-  };
-  shown.position = withoutGaps(position);
-  logPosition(s, shown.position, behindUs);
-  s.changes.emit();
-}
-
-const ADDED: readonly Added[] = [
-  'simulatedOutage',
-  'poseQuestion',
-  'manual',
-  'speedLimit',
-  'cameraAhead',
-  'waitingForCar',
-];
-
-function questionFor({ run }: PositionState, { source }: Pick<ShownPosition, 'source'>) {
-  const { question } = run.pose;
-  return question && (source === 'dr' || source === 'fused') ? { distanceM: question.distanceM } : undefined;
-}
 
 function alternativesTo(puck: Puck | null, { mapMatch }: NavigatorEstimate, leadM: number) {
   if (!puck || mapMatch?.state !== 'multimodal') return undefined;
@@ -336,9 +304,4 @@ function alternativesTo(puck: Puck | null, { mapMatch }: NavigatorEstimate, lead
 function led({ lat, lon }: LatLon, headingRad: number | undefined, leadM: number): LatLon {
   if (headingRad === undefined || !(leadM > 0)) return { lat, lon };
   return new LocalFrame({ lat, lon }).toCoordinate(...ahead(headingRad, leadM));
-}
-
-/** What is not known is left out. */
-function withoutGaps<Rec extends object>(record: Rec): Rec {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Rec;
 }

@@ -15,7 +15,7 @@ import { NavigatorNotes } from '../navigatorNotes';
 import type { PhoneNavigator } from '../phoneOnly/phoneNavigator';
 import type { DrawnDot } from '../puck/hypothesis';
 import type { RouteCue } from '../puck/routeCue';
-import type { AdvanceEvent, ShownPosition } from '../shownPosition';
+import type { AdvanceEvent, PlainDot, ShownPosition } from '../shownPosition';
 import { SimulatedOutageTool } from '../simulatedOutage';
 import { MapMatchTiming } from '../timing/mapMatchTiming';
 import { type CompleteDeps, type NavigatorServiceDeps, withDefaults } from './deps';
@@ -139,6 +139,8 @@ export interface PositionState {
 
   /** `shownDot` */
   shown: {
+    /** `publishedDot`: the dot by itself, and as everybody gets it. */
+    dot: PlainDot | null;
     position: ShownPosition | null;
     /** Of the car screen's test drive; it stands before everything else. */
     testDrive: ShownPosition | null;
@@ -222,6 +224,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     outageIsEmulated: false,
     route: null,
     shown: {
+      dot: null,
       position: null,
       testDrive: null,
       setUs: never,
