@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { type DrawnGraph, type DrawnOptions, drawnGraph } from '../../../maps/graph/drawn';
-import { wrap } from '../geo/angle';
+import { rad, wrap } from '../geo/angle';
 import { LocalFrame } from '../geo/frame';
 import { memorySource } from './graph/byteSource';
 import { TiledRoadGraph } from './graph/roadGraph';
@@ -10,7 +10,6 @@ import { move, RATE_HZ, type TrueMotion } from './sim/motion';
 import { drivenPath } from './sim/path';
 import { routeThrough } from './sim/route';
 
-const DEG = Math.PI / 180;
 const WELL_CALIBRATED = { speedScaleRelSigma: 0.01, gyroBiasSigma: 0.0003, gyroScaleSigma: 0.003 };
 
 interface Town {
@@ -56,7 +55,7 @@ function odometryOf(motion: TrueMotion, scale = 1): OdometryChunk[] {
 }
 
 function startAt(filter: ParticleFilter, motion: TrueMotion, posSigma = 5): void {
-  const pose = { e: motion.e[0], n: motion.n[0], posSigma, psi: motion.headingRad[0], psiSigma: 3 * DEG };
+  const pose = { e: motion.e[0], n: motion.n[0], posSigma, psi: motion.headingRad[0], psiSigma: rad(3) };
   filter.init(pose, { distanceM: 0, turnRad: 0 });
 }
 
@@ -67,7 +66,7 @@ function priorsOf(chunks: OdometryChunk[], motion: TrueMotion): FilterPrior[] {
     psi += dpsiRad;
     e += (reverse ? -dsM : dsM) * Math.sin(psi);
     n += (reverse ? -dsM : dsM) * Math.cos(psi);
-    return { e, n, psi, posSigma: 5 + 0.02 * distanceM, psiSigma: 3 * DEG };
+    return { e, n, psi, posSigma: 5 + 0.02 * distanceM, psiSigma: rad(3) };
   });
 }
 

@@ -1,8 +1,8 @@
 import type { ImuSample } from './imu';
 
-/** Shaking, m/s² RMS: less than this is a phone at rest, … */
+/** A phone that shakes less than this is at rest. m/s² RMS. */
 const STILL_MS2 = 0.2;
-/** … and more is a road. An old engine that idles lies between them. */
+/** A phone that shakes more than this is on a road. An old engine that idles lies between the two. m/s² RMS. */
 const ROAD_MS2 = 0.4;
 /** Every sensor has some noise of its own. One without tells nothing. */
 const DEAD_MS2 = 0.001;

@@ -4,9 +4,9 @@ import { freshSpeed, type NavState, readsZero } from './state';
 const MOVING_MPS = 3;
 /** The usual speed is that of the last minute or so: a motorway is no town. */
 const LEARNT_WITHIN_S = 60;
-/** A car that pulls away is soon as fast as usual, … */
+/** A car that pulls away is soon as fast as usual. */
 const GATHERED_WITHIN_S = 8;
-/** … and a faster one stays so for a while: its stops are felt. */
+/** A car that was faster stays so for a while: its stops are felt. */
 const SLOWED_WITHIN_S = 40;
 /** One street is driven at 30 km/h and the next at 60, so its own speed stays unknown for longer. */
 const OWN_SPEED_S = 25;

@@ -42,11 +42,11 @@ export const DEFAULT_MAP_MATCH = {
   offRoadLogPenalty: -Math.LN2,
   /** The penalty grows from once at `freeMps` to `factor` times at `fullMps`: nobody drives 40 km/h in a yard. */
   offRoadSpeed: { freeMps: 20 / 3.6, fullMps: 40 / 3.6, factor: 12 },
-  /** A free particle joins a road this near, … */
+  /** A free particle may join a road this near. */
   snapRadiusM: 5,
-  /** … this parallel to it, … */
+  /** A free particle may join a road that runs its way but for this. */
   snapHeadingRad: rad(20),
-  /** … with this probability per chunk of odometry. */
+  /** A free particle joins such a road with this probability per chunk of odometry. */
   snapProbability: 0.02,
 
   // Motion
@@ -61,11 +61,11 @@ export const DEFAULT_MAP_MATCH = {
   alongNoise: 0.03,
   /** While nobody knows the car's speed, each particle drives at its own, and after so many seconds at quite another. */
   ownSpeedS: 40,
-  /** A turn of the car this large … */
+  /** A turn of the car this large is a U-turn, within `uTurnWindowM`. */
   uTurnTurnRad: rad(135),
-  /** … within this distance is a U-turn, … */
+  /** The car makes a U-turn within this distance. */
   uTurnWindowM: 20,
-  /** … which this share of the particles follows over that distance. */
+  /** This share of the particles follows a U-turn over that distance. */
   uTurnShare: 0.2,
 
   // Choosing a way on at a junction: factors on the weight of an exit
@@ -77,17 +77,17 @@ export const DEFAULT_MAP_MATCH = {
 
   // Weighing by the shape of the road and the dead-reckoned pose
   evalIntervalM: 10,
-  /** The car drives straight when it turned less than this … */
+  /** The car drives straight when it turned less than this over `straightWindowM`. */
   straightTurnRad: rad(8),
-  /** … over this distance. */
+  /** Whether the car drives straight is seen over this distance. */
   straightWindowM: 10,
   /** On a long bend turns are compared at the latest after this distance. */
   maxCompareM: 20,
   /** How well a drawn road shows where cars really drive. */
   roadSigmaRad: rad(5),
-  /** Share of the turn that may be missing after it, … */
+  /** After a turn, this share of it may be missing. */
   turnShare: 0.1,
-  /** … and in the midst of it, where drivers cut corners. */
+  /** In the midst of a turn, where drivers cut corners, this share of it may be missing. */
   curveShare: 0.3,
   /** The dead-reckoned pose also feeds on the matcher, so it is trusted less than it claims. */
   absHeadingInflation: 3,
@@ -116,9 +116,9 @@ export const DEFAULT_MAP_MATCH = {
   clusterRadiusM: 30,
   clusterHeadingRad: rad(45),
   maxClusters: 64,
-  /** The car's road is known when one cluster weighs this much … */
+  /** The car's road is known when one cluster weighs this much and is narrow. */
   trackingWeight: 0.9,
-  /** … and is no wider than this. */
+  /** The car's road is known only by a cluster no wider than this. */
   trackingSpreadM: 25,
   workingSetMarginM: 300,
   workingSetEveryM: 50,

@@ -22,9 +22,9 @@ export class Particles {
   readonly anchorTurn: Float64Array;
   /** `roadTurn` when the car last drove straight. */
   readonly straightTurn: Float64Array;
-  /** Logarithm of its weight, for weighing; … */
+  /** Logarithm of a particle's weight, for weighing. */
   readonly logw: Float64Array;
-  /** … the weight itself, for reading: as of the last normalization, all weights sum to 1. */
+  /** A particle's weight, for reading: as of the last normalization, when all weights summed to 1. */
   readonly w: Float64Array;
   /** Slots by descending weight, kept until the weights change. */
   order: Int32Array | null = null;

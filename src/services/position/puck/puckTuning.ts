@@ -1,6 +1,6 @@
-/** A hypothesis that faces against the car's known heading counts this much less, … */
+/** A hypothesis that faces against the car's known heading counts this many times less. */
 export const HEADING_CUE_FACTOR = 100;
-/** … and one that drives against the route this much. */
+/** A hypothesis that drives against the route counts this many times less. */
 export const ROUTE_CUE_FACTOR = 4;
 
 /** How the dot is chosen and steadied; read at each use, so that it can be tried out while driving. */
@@ -9,9 +9,9 @@ export const puckTuning = {
   headingCueRad: Math.PI / 2,
   routeCueFactor: ROUTE_CUE_FACTOR,
   steady: true,
-  /** A dot that ran ahead gives way so fast, … */
+  /** A dot that ran ahead gives way so fast. */
   steadyBackMps: 1,
-  /** … and one that lags catches up so fast. */
+  /** A dot that lags catches up so fast. */
   steadyCatchMps: 8,
   /** Farther off it jumps. */
   steadyMaxM: 80,

@@ -90,9 +90,9 @@ export interface PositionState {
     speedUs: number;
     canUs: number;
     movingUs: number;
-    /** When a speed last came from a car with the driver in it, … */
+    /** When a speed last came from a car with the driver in it. */
     inUseUs: number;
-    /** … and when satellites last showed that it drove on in silence. */
+    /** When satellites last showed that the car drove on in silence. */
     droveOnUs: number;
     /** The car's last word was that it drives. */
     isDriving: boolean;

@@ -1,4 +1,4 @@
-import { rad } from '../../../nav/geo/angle';
+import { deg, rad } from '../../../nav/geo/angle';
 import { destinationAtBearing, haversineM } from '../../../nav/geo/geodesy';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/records';
@@ -12,9 +12,9 @@ export const DRIVE_POSE_MAX_AGE_S = 120;
 /** Within twenty seconds a car in town has often turned at a junction. */
 const CARRY = { sigmaPerM: 0.3, headingSigmaPerS: rad(2.25), maxHeadingSigmaRad: rad(45) };
 
-/** A car may have pulled away since, … */
+/** A car may have pulled away since its pose was stored, with this acceleration. */
 const PULLS_AWAY_MS2 = 0.4;
-/** … and on the whole it then comes so far. */
+/** On the whole a car that pulled away goes on at this speed. */
 const DRIVES_ON_MPS = 4;
 
 /** A car that has been silent for longer says nothing about where the navigator stands. */
@@ -165,7 +165,7 @@ export function saveParkedPose(s: PositionState): void {
     const isWaiting = arrived.engine === 'engine-running';
     storePose(s, run.car, isWaiting ? { ...pose, engineRan: true } : pose, deps.nowMs());
     if (!stored.isParked) {
-      const heading = ((pose.headingSigmaRad * 180) / Math.PI).toFixed(1);
+      const heading = deg(pose.headingSigmaRad).toFixed(1);
       deps.note(`nav parked pose saved (heading ±${heading}°${pose.offRoad ? ', off the roads' : ''})`);
     }
     stored.isParked = true;
@@ -242,5 +242,5 @@ export function isMoving(pose: Pick<NavPose, 'speedMps'> | null): boolean {
 }
 
 function inDegrees(angle: number): number {
-  return Math.round((angle * 180) / Math.PI);
+  return Math.round(deg(angle));
 }
