@@ -6,7 +6,7 @@ import type { NavFix } from '../src/nav/mapmatch/inputs';
 import type { Navigator } from '../src/nav/mapmatch/navigator';
 import type { NavConfig } from '../src/nav/mapmatch/navigator/config';
 import type { DriverPosition, FixOutcome, NavigatorEstimate } from '../src/nav/mapmatch/navigator/records';
-import { puckHypothesis } from '../src/services/position/puck/hypothesis';
+import { puckHypothesis } from '../src/services/position/puck/puckHypothesis';
 
 /** Inputs are handed over in batches, and the position is read after each, as on the phone. */
 const BATCH_US = 100_000;

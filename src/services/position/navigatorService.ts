@@ -8,6 +8,7 @@ import { onEngine, onGnss, onImu, onSpeed, onWheels, setEngine } from './service
 import { noteStorage, saveCalibration, setExactWheels, setWheelYaw } from './service/carMemory';
 import type { NavigatorServiceDeps } from './service/deps';
 import { noteDriveEnd } from './service/driveNotes';
+import { answerManual, discardPlacing, setUserPosition } from './service/driverPlacing';
 import { flush, flushUntil, forgetFeeds, isHostSilent } from './service/feeding';
 import { type MapMatchOverlay, OverlaySource } from './service/mapMatchOverlay';
 import {
@@ -19,7 +20,6 @@ import {
 } from './service/navigatorRun';
 import { logSimulatedOutage, setEmulatedDrive, setSimulatedOutage } from './service/outageDrive';
 import { closePhone, followRoadGraph, openPhone, setPhoneOnly, setPhoneRoute } from './service/phoneDrive';
-import { answerManual, discardPlacing, setUserPosition } from './service/placing';
 import { answerPoseQuestion } from './service/poseDoubt';
 import { forgetRoads, publish, showTestDrive } from './service/shownDot';
 import { carOf, newPositionState, type PositionState } from './service/state';

@@ -1,6 +1,6 @@
 import type { LatLon } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
-import type { TakenFix } from './inputs';
+import type { TakenFix } from './navigatorInputs';
 import type { RawFix, SimulatedOutageInfo } from './shownPosition';
 
 /** A withheld fix can only judge the dot while it is exact and fresh. */

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { deg } from '../../../nav/geo/angle';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
+import { lineThrough, type Point } from './flatRouteLine';
 import { RouteFollower } from './routeFollower';
 import { RouteGrid } from './routeGrid';
-import { lineThrough, type Point } from './routeLine';
 import { ExactCar } from './testing/exactCar';
 
 /** The same grid written out plainly: every cell of every row, every time. */

@@ -1,8 +1,8 @@
 import { rad, wrap } from '../../../nav/geo/angle';
 import { exp, hypot, square } from '../../../nav/geo/portableMath';
+import { cellsAlong, type PlacesAlong, type RouteLine } from './flatRouteLine';
 import { type MotionStep, StepReckoner } from './motionStep';
 import { type CellFactor, RouteGrid } from './routeGrid';
-import { cellsAlong, type PlacesAlong, type RouteLine } from './routeLine';
 
 export const DEFAULT_ROUTE_FOLLOWER_CONFIG = {
   cellM: 5,

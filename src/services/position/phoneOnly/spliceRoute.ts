@@ -1,4 +1,4 @@
-import { cutLine, lineThrough, nearestOnLine, type Point, type RouteLine } from './routeLine';
+import { cutLine, lineThrough, nearestOnLine, type Point, type RouteLine } from './flatRouteLine';
 
 export interface SpliceLimits {
   /** How near the old route the new one has to begin. */

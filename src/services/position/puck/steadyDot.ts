@@ -1,8 +1,8 @@
 import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import { clamp } from '../../../nav/geo/portableMath';
-import type { DrawnDot } from './hypothesis';
 import { ahead, type Metres, metresFrom, movedBy } from './localMetres';
+import type { DrawnDot } from './puckHypothesis';
 import { puckTuning } from './puckTuning';
 
 const LONGEST_GAP_S = 2;

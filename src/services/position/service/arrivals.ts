@@ -2,7 +2,7 @@ import { DRIVE_OFF_KPH } from '../../../nav/mapmatch/navigator/config';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
 import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
 import type { GnssRecord, MotionRow } from '../../../vehicle/sensors/sensorRecords';
-import { isSimulated, takeFix, toImuSample, toNavSpeed } from '../inputs';
+import { isSimulated, takeFix, toImuSample, toNavSpeed } from '../navigatorInputs';
 import { saveCalibration } from './carMemory';
 import { noteDriveEnd } from './driveNotes';
 import { flush, keepPlainFix } from './feeding';

@@ -1,5 +1,5 @@
 import type { FixOutcome } from '../../../nav/mapmatch/navigator/records';
-import type { TakenFix } from '../inputs';
+import type { TakenFix } from '../navigatorInputs';
 import { phoneEstimate, phoneFix, phoneStandsIn } from './phoneDrive';
 import { doubtBySatellites } from './poseDoubt';
 import { followSilentCar } from './silentCar';

@@ -1,7 +1,7 @@
 import { rad } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
+import { poseText } from './driverPlacing';
 import { flush } from './feeding';
-import { poseText } from './placing';
 import { republish } from './publishedDot';
 import { publish } from './shownDot';
 import type { PositionState } from './state';

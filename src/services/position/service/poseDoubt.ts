@@ -1,5 +1,5 @@
 import type { FixOutcome } from '../../../nav/mapmatch/navigator/records';
-import type { TakenFix } from '../inputs';
+import type { TakenFix } from '../navigatorInputs';
 import { createNavigator } from './navigatorRun';
 import { carAnswers, type PositionState } from './state';
 import { clearPose } from './storedPoses';

@@ -1,6 +1,6 @@
 import { wrap } from '../../../../nav/geo/angle';
+import { lengthOf, lineThrough, type Point, placesAlong, type RouteLine } from '../flatRouteLine';
 import type { MotionStep } from '../motionStep';
-import { lengthOf, lineThrough, type Point, placesAlong, type RouteLine } from '../routeLine';
 
 /** Corners are rounded over twice this. */
 const CORNER_M = 5;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { fixAt } from '../../triplog/testing/recorderRig';
 import { GNSS_FLAGS } from '../../vehicle/sensors/sensorRecords';
-import { InputQueue, toNavFix } from './inputs';
+import { InputQueue, toNavFix } from './navigatorInputs';
 
 const PLACE = { tUs: 7, lat: 50, lon: 30.5, hAccM: 5 };
 

@@ -3,8 +3,8 @@ import type { LatLon } from '../../../nav/geo/frame';
 import type { DrEstimate } from '../../../nav/mapmatch/navigator/records';
 import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
-import { type DrawnDot, puckHypothesis } from './hypothesis';
 import { ahead, metresFrom, movedBy } from './localMetres';
+import { type DrawnDot, puckHypothesis } from './puckHypothesis';
 import { RouteCue } from './routeCue';
 import { steadyDot } from './steadyDot';
 
