@@ -105,8 +105,20 @@ function guidanceAt({ lengthM, durationS }: RoutePlan, share: number): GuidanceS
   const alongM = share * lengthM;
   const nextIndex = Math.floor(share * 149) + 1;
   return {
-    ...{ state: 'on', alongM, offM: 0, remainingM: lengthM - alongM, remainingS: (1 - share) * durationS },
-    ...{ nextStop: 0, toStopM: 0, toStopS: 0, reachedStops: [], passedStops: [] },
-    ...{ nextIndex, toNextM: 100, thenIndex: null, passedIndex: 0, progressAt: { lat: 0, lon: 0 } },
+    state: 'on',
+    alongM,
+    offM: 0,
+    remainingM: lengthM - alongM,
+    remainingS: (1 - share) * durationS,
+    nextStop: 0,
+    toStopM: 0,
+    toStopS: 0,
+    reachedStops: [],
+    passedStops: [],
+    nextIndex,
+    toNextM: 100,
+    thenIndex: null,
+    passedIndex: 0,
+    progressAt: { lat: 0, lon: 0 },
   };
 }

@@ -37,7 +37,11 @@ export function cityContent(streets: CityStreet[], random: Rng): SearchContent {
   const entryOf = ({ name, russian, former }: CityStreet, at: typeof CENTRE, rank: number): SearchEntry => {
     const isInRussian = random.uniform() < TAGGED;
     return {
-      ...{ kind: EntityKind.street, tag: 'highway=residential', name, ...at, rank },
+      kind: EntityKind.street,
+      tag: 'highway=residential',
+      name,
+      ...at,
+      rank,
       nameEn: random.uniform() < TAGGED ? translit(name) : undefined,
       otherNames: isInRussian ? [russian, ...former] : former.slice(0, 1),
       houses: Array.from({ length: HOUSES }, (_, i) => ({ number: `${i + 1}`, ...at })),

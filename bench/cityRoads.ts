@@ -39,12 +39,10 @@ export function openRoads(bytes: Uint8Array): TiledRoadGraph {
 /** A city as the only installed region. */
 export function oneMap(bytes: Uint8Array) {
   const entry = {
-    ...{
-      key: 'city:1',
-      region: 'city',
-      graph: openRoads(bytes),
-      file: { path: '', centre: { lat: 0, lon: 0 } },
-    },
+    key: 'city:1',
+    region: 'city',
+    graph: openRoads(bytes),
+    file: { path: '', centre: { lat: 0, lon: 0 } },
     close() {},
   } satisfies SharedRoadGraph;
   entry.file.centre = entry.graph.frame.origin;

@@ -64,7 +64,12 @@ function drivenHour(): Moment[] {
         listed: true,
       };
       const position: ShownPosition = {
-        ...{ ...place, speedMps, accuracyM: 8, timestamp: rig.nowMs, source: 'fused', trust: 'TRUSTED' },
+        ...place,
+        speedMps,
+        accuracyM: 8,
+        timestamp: rig.nowMs,
+        source: 'fused',
+        trust: 'TRUSTED',
         speedLimit: { kph: 50, tagged: true },
         ...(distanceM < 500 && { cameraAhead: camera }),
       };

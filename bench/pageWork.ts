@@ -22,8 +22,14 @@ export interface TraceEvent {
 
 /** What runs the app's code or cleans up after it. They contain one another. */
 const SCRIPT = new Set([
-  ...['FireAnimationFrame', 'TimerFire', 'EventDispatch', 'HandlePostMessage', 'FunctionCall'],
-  ...['RunMicrotasks', 'MajorGC', 'MinorGC'],
+  'FireAnimationFrame',
+  'TimerFire',
+  'EventDispatch',
+  'HandlePostMessage',
+  'FunctionCall',
+  'RunMicrotasks',
+  'MajorGC',
+  'MinorGC',
 ]);
 
 /** The work of the page's main thread for this long, in order: its scripts, and the beginnings of its frames. */

@@ -45,7 +45,9 @@ function costOfAnHour(bytes: Uint8Array): void {
   const index = new CameraIndex(onTheWay.map((place, id) => ({ id, ...place, listed: true })));
   const map = oneMap(bytes);
   const rig = createCarRig({
-    ...{ navigatorHost, roadGraph: map, openLimitGraph: oneMap(bytes).current },
+    navigatorHost,
+    roadGraph: map,
+    openLimitGraph: oneMap(bytes).current,
     cameras: () => ({ key: 'one', index }),
   });
   rig.service.setWheelYaw(true);

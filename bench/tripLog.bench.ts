@@ -38,14 +38,28 @@ function recordMinute(): { ms: number; bytes: number } {
   const start = performance.now();
   const writer = new TripLogWriter({ write() {}, close() {} }, { startUs: 0, utcUs: 0, info: {} });
   const motion: MotionRow = {
-    ...{ timestampUs: 0, gyro: [0.1, 0.2, 0.3], userAccel: [1, 2, 3] },
-    ...{ gravity: [0, 0, -9.81], attitude: [1, 0, 0, 0] },
+    timestampUs: 0,
+    gyro: [0.1, 0.2, 0.3],
+    userAccel: [1, 2, 3],
+    gravity: [0, 0, -9.81],
+    attitude: [1, 0, 0, 0],
   };
   const data = [1, 2, 3, 4, 5, 6, 7, 8];
   const estimate: NavEstimateRow = {
-    ...{ timestampUs: 0, latDeg: 50.45, lonDeg: 30.52, accuracyM: 5, headingRad: 1, headingSigmaRad: 0.1 },
-    ...{ speedMps: 14, speedScale: 1, gnssLagS: 0.3, behindUs: 300_000 },
-    ...{ mode: 'dr', source: 'dr', trust: 'TRUSTED', parkedPose: 'none' },
+    timestampUs: 0,
+    latDeg: 50.45,
+    lonDeg: 30.52,
+    accuracyM: 5,
+    headingRad: 1,
+    headingSigmaRad: 0.1,
+    speedMps: 14,
+    speedScale: 1,
+    gnssLagS: 0.3,
+    behindUs: 300_000,
+    mode: 'dr',
+    source: 'dr',
+    trust: 'TRUSTED',
+    parkedPose: 'none',
   };
   const each = (count: number, startUs: number, write: (timestampUs: number) => void) => {
     for (let i = 0; i < count; i++) write(startUs + (i * 1e6) / count);

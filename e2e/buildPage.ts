@@ -53,7 +53,11 @@ const startOf = (name: string) => `
 /** Reads the code the way the app's own bundler does: react-native's parts as parts of a page. */
 function bundle(options: BuildOptions) {
   return build({
-    ...{ bundle: true, publicPath: '/', format: 'iife', jsx: 'automatic', logLevel: 'warning' },
+    bundle: true,
+    publicPath: '/',
+    format: 'iife',
+    jsx: 'automatic',
+    logLevel: 'warning',
     alias: { 'react-native': 'react-native-web' },
     mainFields: ['browser', 'module', 'main'],
     resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.js', '.json'],

@@ -97,7 +97,8 @@ export function installPhone(): void {
       latitude: at.lat + spoofedM / METRES_PER_DEGREE,
       longitude: at.lon,
       accuracy: accuracyM,
-      ...{ altitude: null, altitudeAccuracy: null },
+      altitude: null,
+      altitudeAccuracy: null,
       speed: fromWifi ? null : speedMps,
       heading: fromWifi || speedMps < 0.5 ? null : ((((headingRad * 180) / Math.PI) % 360) + 360) % 360,
     };

@@ -47,25 +47,48 @@ const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
 const nothing = () => {};
 
 const GOOD: ShownPosition = {
-  ...{ ...ODESA, accuracyM: 4, speedMps: 12, timestamp: Date.now() },
-  ...{ source: 'fused', trust: 'TRUSTED' },
+  ...ODESA,
+  accuracyM: 4,
+  speedMps: 12,
+  timestamp: Date.now(),
+  source: 'fused',
+  trust: 'TRUSTED',
 };
 const LOST: ShownPosition = {
-  ...{ ...GOOD, accuracyM: 140, source: 'dr', trust: 'UNTRUSTED' },
-  ...{ lastTrustedFixAt: minutesAgo(74), distanceSinceTrustedM: 23_400 },
+  ...GOOD,
+  accuracyM: 140,
+  source: 'dr',
+  trust: 'UNTRUSTED',
+  lastTrustedFixAt: minutesAgo(74),
+  distanceSinceTrustedM: 23_400,
   rawGnss: { lat: 45.1, lon: 33.9, accuracyM: 9, timestamp: 0 },
 };
 const manual = { placedAt: minutesAgo(80), confirmedAt: minutesAgo(75), asking: true };
 
 const STOP = { ...ODESA, key: 'stop', name: 'АЗС «ОККО» на Люстдорфській дорозі', category: 'fuel' } as const;
 const ROUTE: RouteSnapshot = {
-  ...{ status: 'active', planId: 1, planReason: 'new', replanning: false },
+  status: 'active',
+  planId: 1,
+  planReason: 'new',
+  replanning: false,
   destination: { ...ODESA, name: 'Національний музей історії України' },
   stops: [],
   guidance: {
-    ...{ state: 'on', alongM: 0, offM: 0, remainingM: 128_400, remainingS: 7500, nextStop: null },
-    ...{ toStopM: 0, toStopS: 0, reachedStops: [], passedStops: [], nextIndex: 0, toNextM: 40 },
-    ...{ thenIndex: null, passedIndex: 0, progressAt: ODESA },
+    state: 'on',
+    alongM: 0,
+    offM: 0,
+    remainingM: 128_400,
+    remainingS: 7500,
+    nextStop: null,
+    toStopM: 0,
+    toStopS: 0,
+    reachedStops: [],
+    passedStops: [],
+    nextIndex: 0,
+    toNextM: 40,
+    thenIndex: null,
+    passedIndex: 0,
+    progressAt: ODESA,
   },
 };
 

@@ -13,25 +13,36 @@ const frame = new LocalFrame({ lat: 46.4492, lon: 30.7538 });
 const at = (east: number, north: number) => frame.toCoordinate(east, north);
 
 const planOf = (...coordinates: RoutePlan['coordinates']): RoutePlan => ({
-  ...{ coordinates, legs: [], lengthM: 100, durationS: 10, offRoadM: { start: 0, end: 0 } },
+  coordinates,
+  legs: [],
+  lengthM: 100,
+  durationS: 10,
+  offRoadM: { start: 0, end: 0 },
 });
 const guidance: GuidanceStep = {
-  ...{
-    state: 'on',
-    alongM: 0,
-    offM: 0,
-    remainingM: 100,
-    remainingS: 10,
-    nextStop: 0,
-    toStopM: 50,
-    toStopS: 5,
-  },
-  ...{ reachedStops: [], passedStops: [], nextIndex: 0, toNextM: 40, thenIndex: null },
-  ...{ passedIndex: 0, progressAt: at(-60, -40) },
+  state: 'on',
+  alongM: 0,
+  offM: 0,
+  remainingM: 100,
+  remainingS: 10,
+  nextStop: 0,
+  toStopM: 50,
+  toStopS: 5,
+  reachedStops: [],
+  passedStops: [],
+  nextIndex: 0,
+  toNextM: 40,
+  thenIndex: null,
+  passedIndex: 0,
+  progressAt: at(-60, -40),
 };
 const far = Array.from({ length: 600 }, (_, i) => at(-60 + i / 10, 0));
 const ROUTE: RouteSnapshot = {
-  ...{ status: 'active', planId: 1, planReason: 'new', replanning: false, guidance },
+  status: 'active',
+  planId: 1,
+  planReason: 'new',
+  replanning: false,
+  guidance,
   plan: planOf(at(-60, -60), ...far),
   destination: at(0, 0),
   stops: [{ key: 'a', ...at(-30, 0) }],
@@ -40,7 +51,10 @@ const ROUTE: RouteSnapshot = {
 };
 const fix = (east: number, north: number) => ({ ...at(east, north), accuracyM: 5, timestamp: 0 });
 const POSITION: ShownPosition = {
-  ...{ ...fix(-60, -40), source: 'fused', trust: 'UNTRUSTED', satelliteFix: fix(40, -40) },
+  ...fix(-60, -40),
+  source: 'fused',
+  trust: 'UNTRUSTED',
+  satelliteFix: fix(40, -40),
   alternatives: [{ ...at(40, -70), weight: 0.4 }],
   simulatedOutage: { startedAt: 0, emulated: false, gnss: fix(0, -70) },
 };
@@ -56,8 +70,13 @@ it('draws everything that stands on the map', async () => {
     ([route, position, overlay, car, camera, pin, placed]) => {
       layersPage.camera.jump({ center: car, zoom: 17 });
       layersPage.show({
-        ...{ route, position, car: { ...car, headingRad: 1 }, near: car, cameras: [camera] },
-        ...{ overlay: overlay as never, marks: { pin, placedMark: { at: placed, headingRad: 1 } } },
+        route,
+        position,
+        car: { ...car, headingRad: 1 },
+        near: car,
+        cameras: [camera],
+        overlay: overlay as never,
+        marks: { pin, placedMark: { at: placed, headingRad: 1 } },
       });
     },
     [

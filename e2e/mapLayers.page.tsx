@@ -39,7 +39,13 @@ interface Shown {
 }
 
 const NOTHING: Shown = {
-  ...{ route: null, position: null, cameras: [], car: null, near: null, zoom: 17, overlay: null },
+  route: null,
+  position: null,
+  cameras: [],
+  car: null,
+  near: null,
+  zoom: 17,
+  overlay: null,
   marks: { pin: null, placedMark: null },
 };
 

@@ -63,9 +63,22 @@ const dotted = (sprites: string[]) => ({
 });
 
 const PUCK: PuckStyle = {
-  ...{ dot: 0xff0a84ff, doubt: 0xffb47d38, bg: 0xffffffff, ring: 0xffffffff, edge: 0xff000000 },
-  ...{ halo: 0, haloOpacity: 0, haloR: 0, r: 8, ringWidth: 3, edgeWidth: 1 },
-  ...{ coneR: 34, coneHalfDeg: 28, coneOpacity: 0.3, coneEdge: 1, coneRing: 0 },
+  dot: 0xff0a84ff,
+  doubt: 0xffb47d38,
+  bg: 0xffffffff,
+  ring: 0xffffffff,
+  edge: 0xff000000,
+  halo: 0,
+  haloOpacity: 0,
+  haloR: 0,
+  r: 8,
+  ringWidth: 3,
+  edgeWidth: 1,
+  coneR: 34,
+  coneHalfDeg: 28,
+  coneOpacity: 0.3,
+  coneEdge: 1,
+  coneRing: 0,
 };
 
 interface Shown {

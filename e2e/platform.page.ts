@@ -11,17 +11,15 @@ import * as secure from '../src/platform/secure';
 import { updates } from '../src/platform/updates';
 
 const layer = {
-  ...{
-    deviceDetails,
-    downloads,
-    files,
-    getColorScheme,
-    http,
-    keyValue,
-    reports,
-    secure,
-    updates,
-  },
+  deviceDetails,
+  downloads,
+  files,
+  getColorScheme,
+  http,
+  keyValue,
+  reports,
+  secure,
+  updates,
   startRuntime: (file = 'echo.worker') =>
     startRuntime('nav', () => new Worker(new URL(`./${file}`, window.location.href))),
 };

@@ -20,7 +20,10 @@ async function drive(
   writer.close();
   const openRoads = () => new TiledRoadGraph(memorySource(Uint8Array.from(bytes)), new LocalFrame(centre));
   const roads = {
-    ...{ key: 'town:1', region: 'town', graph: openRoads(), close() {} },
+    key: 'town:1',
+    region: 'town',
+    graph: openRoads(),
+    close() {},
     file: { path: files.pathOf(uri), centre },
   };
 
@@ -30,7 +33,8 @@ async function drive(
   const answered = watchAnswers(worker);
   const rig = createCarRig({
     ...worker,
-    ...{ error, roadGraph: { current: () => roads, subscribe: () => () => {} } },
+    error,
+    roadGraph: { current: () => roads, subscribe: () => () => {} },
   });
   const steps: number[] = [];
   let last = centre;

@@ -132,8 +132,11 @@ it('keeps what developers set when the app ends in the middle of a drive', async
   await page.getByRole('heading', { name: 'Developer' }).waitFor();
   expect(car.isClosed()).toBe(true);
   expect(await page.evaluate(() => __getRuntime!().getDevSettings())).toMatchObject({
-    ...{ showEmulators: true, showParticles: true, phoneOnly: true },
-    ...{ outageButton: false, rpmPeriodS: 10 },
+    showEmulators: true,
+    showParticles: true,
+    phoneOnly: true,
+    outageButton: false,
+    rpmPeriodS: 10,
   });
   expect(app.errors).toEqual([]);
 });

@@ -94,8 +94,15 @@ it('brings a newer build of the app to the phone’s installer', async () => {
   const page = await app.open({ path: '/more/update', size: PHONE });
   const content = 'a newer build';
   const record = {
-    ...{ build: 57, version: '1.4.2', runtime: '2', platform: 'ios', date: '2025-03-14T07:15:00Z' },
-    ...{ file: 'vurov.ipa', size: content.length, md5: await md5(content), notes: ['Calmer turns'] },
+    build: 57,
+    version: '1.4.2',
+    runtime: '2',
+    platform: 'ios',
+    date: '2025-03-14T07:15:00Z',
+    file: 'vurov.ipa',
+    size: content.length,
+    md5: await md5(content),
+    notes: ['Calmer turns'],
   };
   await page.route('**/apps/ios/latest.json', route => route.fulfill({ json: record }));
   await page.route('**/apps/ios/vurov.ipa', route => route.fulfill({ body: content }));

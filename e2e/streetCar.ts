@@ -61,7 +61,13 @@ export class DrivenCar {
     const labelAt = other.coordinates[other.coordinates.length >> 2];
     const destination = plan.coordinates.at(-1)!;
     const route: RouteSnapshot = {
-      ...{ destination, stops: [], status: 'active', planId: 1, planReason: 'new', replanning: false, plan },
+      destination,
+      stops: [],
+      status: 'active',
+      planId: 1,
+      planReason: 'new',
+      replanning: false,
+      plan,
       maneuvers: [{ kind: 'arrive', atM: plan.lengthM, turnRad: 0, ...destination }],
       alternatives: [{ plan: other, deltaS: 180, labelAt }],
     };
@@ -86,9 +92,21 @@ export class DrivenCar {
     services.advance({ ...moving, tUs: nowUs() });
     const remainingM = plan.lengthM - alongM;
     const guidance: GuidanceStep = {
-      ...{ state: 'on', alongM, offM: 0, remainingM, remainingS: remainingM / 10, progressAt: at },
-      ...{ nextStop: null, toStopM: 0, toStopS: 0, reachedStops: [], passedStops: [], nextIndex: 0 },
-      ...{ toNextM: remainingM, thenIndex: null, passedIndex: Math.floor(i / LINE_EVERY) },
+      state: 'on',
+      alongM,
+      offM: 0,
+      remainingM,
+      remainingS: remainingM / 10,
+      progressAt: at,
+      nextStop: null,
+      toStopM: 0,
+      toStopS: 0,
+      reachedStops: [],
+      passedStops: [],
+      nextIndex: 0,
+      toNextM: remainingM,
+      thenIndex: null,
+      passedIndex: Math.floor(i / LINE_EVERY),
     };
     const { route } = services.known;
     services.know({
@@ -105,7 +123,10 @@ function wayOf(seed: number, lengthM: number): Way {
     .filter((_, i) => i % LINE_EVERY === 0)
     .map(({ e, n }) => graph.frame.toCoordinate(e, n));
   const plan = {
-    ...{ coordinates, lengthM: path.lengthM, durationS: path.lengthM / 10, legs: [] },
+    coordinates,
+    lengthM: path.lengthM,
+    durationS: path.lengthM / 10,
+    legs: [],
     offRoadM: { start: 0, end: 0 },
   };
   return { graph, path, plan };

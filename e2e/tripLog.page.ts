@@ -34,7 +34,10 @@ async function upload(baseUrl: string, code: string) {
   const { recorder } = createRecorderRig();
   const uploader = new TripUploader({
     ...transport,
-    ...{ baseUrl, store: kvStore, secrets: transport.uploadSecrets, now: Date.now },
+    baseUrl,
+    store: kvStore,
+    secrets: transport.uploadSecrets,
+    now: Date.now,
     network: transport.networkKind,
     recorder: { getSnapshot: recorder.getSnapshot, tripUri: fileName => recorder.tripUri({ fileName }) },
     removeTrip(fileName) {

@@ -13,8 +13,14 @@ export async function buildApp() {
   await whenStale(
     APP_FOLDER,
     [
-      ...['src', 'public', 'assets', 'scripts'],
-      ...['app.json', 'babel.config.js', 'metro.config.js', 'package-lock.json'],
+      'src',
+      'public',
+      'assets',
+      'scripts',
+      'app.json',
+      'babel.config.js',
+      'metro.config.js',
+      'package-lock.json',
     ],
     async () => {
       await tool('app', 'expo', ['export', '--platform', 'web', '--output-dir', APP_FOLDER], {

@@ -53,7 +53,11 @@ function fieldsOf({ wheels, speed = [], gear = [], steer = [], brake = [], yaw =
   const wheelFields = wheels ? WHEELS.map(wheel => wheels[wheel]) : [];
   return [
     ...wheelFields.flatMap(field => (field.dir ? [field, field.dir] : [field])),
-    ...[...speed, ...gear, ...steer, ...brake, ...yaw],
+    ...speed,
+    ...gear,
+    ...steer,
+    ...brake,
+    ...yaw,
   ];
 }
 

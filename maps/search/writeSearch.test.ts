@@ -7,20 +7,24 @@ import { type SearchContent, writeSearch } from './writeSearch';
 const CONTENT: SearchContent = {
   settlements: [
     {
-      ...{ kind: 1, tag: 'place=city', name: 'Одеса', nameEn: 'Odesa', otherNames: ['Одесса'] },
-      ...{ lat: 46.4825, lon: 30.7233, rank: 1 },
+      kind: 1,
+      tag: 'place=city',
+      name: 'Одеса',
+      nameEn: 'Odesa',
+      otherNames: ['Одесса'],
+      lat: 46.4825,
+      lon: 30.7233,
+      rank: 1,
       houses: [{ number: '7', lat: 46.48, lon: 30.72 }],
       children: [
         { kind: 2, tag: 'highway=service', name: 'Тупик', lat: 46.48, lon: 30.72, rank: 0 },
         {
-          ...{
-            kind: 2,
-            tag: 'highway=primary',
-            name: 'проспект Шевченка',
-            lat: 46.46,
-            lon: 30.74,
-            rank: 0.5,
-          },
+          kind: 2,
+          tag: 'highway=primary',
+          name: 'проспект Шевченка',
+          lat: 46.46,
+          lon: 30.74,
+          rank: 0.5,
           houses: [
             {
               number: '4А',
@@ -40,7 +44,12 @@ const CONTENT: SearchContent = {
       ],
     },
     {
-      ...{ kind: 1, tag: 'place=village', name: 'Крижанівка', lat: 46.56, lon: 30.79, rank: 0.2 },
+      kind: 1,
+      tag: 'place=village',
+      name: 'Крижанівка',
+      lat: 46.56,
+      lon: 30.79,
+      rank: 0.2,
       children: [{ kind: 3, tag: 'amenity=school', name: 'Школа Шевченка', lat: 46.56, lon: 30.79, rank: 0 }],
     },
   ],

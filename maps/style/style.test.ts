@@ -39,9 +39,18 @@ test('the app finds the layers that it builds on', () => {
   );
   expect(ids).toEqual(
     expect.arrayContaining([
-      ...['poi_driver', 'poi_transit', 'street-pick', 'building', 'building-3d'],
-      ...['world_region_boundary', 'world_boundary', 'world_water_name', 'world_water_name_near'],
-      ...['world_label_country_1', 'world_label_country_2', 'world_label_country_3'],
+      'poi_driver',
+      'poi_transit',
+      'street-pick',
+      'building',
+      'building-3d',
+      'world_region_boundary',
+      'world_boundary',
+      'world_water_name',
+      'world_water_name_near',
+      'world_label_country_1',
+      'world_label_country_2',
+      'world_label_country_3',
     ]),
   );
   // The route is drawn right below the house numbers: over streets and houses, under all names.

@@ -18,7 +18,7 @@ const ROOMY_FROM = 600;
 /** How far a wheel turns, in its own units, for one zoom level. */
 const WHEEL_PER_ZOOM = 300;
 /** Keeps the browser from scrolling and zooming with the fingers itself. */
-const TOUCH_LAYER: ViewStyle = { position: 'absolute', inset: 0, ...{ touchAction: 'none' } };
+const TOUCH_LAYER: ViewStyle = { position: 'absolute', inset: 0, touchAction: 'none' };
 
 const NEW_SEARCH = { page: 'search', query: '', search: null } as const;
 
@@ -141,7 +141,7 @@ function TouchLayer({ gesture }: Pick<CarHeadUnitProps, 'gesture'>): ReactNode {
       onPointerUp={event => touches.up(touch(event))}
       onPointerCancel={event => touches.cancel(touch(event))}
       onPointerLeave={event => touches.cancel(touch(event))}
-      {...{ onWheel }}
+      onWheel={onWheel}
     />
   );
 }

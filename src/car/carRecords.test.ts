@@ -68,7 +68,9 @@ describe('a route on the car’s screen', () => {
     expect(
       carRoute({ ...onTheWay, guidance: { ...guidance, state: 'unsure' } } as RouteSnapshot, words),
     ).toMatchObject({
-      ...{ status: 'planning', steps: [], remainingM: 0 },
+      status: 'planning',
+      steps: [],
+      remainingM: 0,
       message: 'Position uncertain: keeping the route. Follow the road signs.',
     });
   });

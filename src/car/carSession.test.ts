@@ -30,8 +30,15 @@ describe('a session on the car’s screen', () => {
     expect(car.newCalls()).toEqual([
       'listen onCarAction',
       'takeNotes',
-      ...['setPlaces', 'setVoiceMuted', 'setSpeed', 'setLabels', 'setRoute', 'setNotice'],
-      ...['takeRequest', 'isTestDrive', 'isConnected'],
+      'setPlaces',
+      'setVoiceMuted',
+      'setSpeed',
+      'setLabels',
+      'setRoute',
+      'setNotice',
+      'takeRequest',
+      'isTestDrive',
+      'isConnected',
     ]);
     expect(car.shown).toMatchObject({ Route: null, Notice: null, Places: [{ id: 'home', kind: 'home' }] });
     expect(rig.reported).toEqual(['android auto: no font']);
@@ -47,11 +54,18 @@ describe('a session on the car’s screen', () => {
     expect(car.newCalls()).toEqual([]);
     expect(rig.timers.size).toBe(0);
     expect(rig.told).toEqual([
-      ...['car screen on', 'connect', 'voice claimed'],
-      ...['voice released', 'test drive off', 'speed released', 'car screen off'],
+      'car screen on',
+      'connect',
+      'voice claimed',
+      'voice released',
+      'test drive off',
+      'speed released',
+      'car screen off',
     ]);
     expect(rig.notes).toEqual([
-      ...['android auto connected', 'android auto: slow start', 'android auto: no font'],
+      'android auto connected',
+      'android auto: slow start',
+      'android auto: no font',
       'android auto disconnected',
     ]);
   });

@@ -22,8 +22,11 @@ function installed(style: string): InstalledMaps {
     common: { osm_date: '2026-01-01' },
     regions: {
       odesa: {
-        ...{ region: 'odesa', name: { uk: 'Одеса', en: 'Odesa' }, bounds: [30, 46, 31, 47] },
-        ...{ osm_date: '2026-01-01', size: 0 },
+        region: 'odesa',
+        name: { uk: 'Одеса', en: 'Odesa' },
+        bounds: [30, 46, 31, 47],
+        osm_date: '2026-01-01',
+        size: 0,
       },
     },
     active: 'odesa',

@@ -54,10 +54,20 @@ export function useSeenTouches(): void {
 }
 
 const FINGER_EVENTS = [
-  ...['pointerdown', 'pointermove', 'pointerup', 'pointercancel'],
-  ...['touchstart', 'touchmove', 'touchend', 'touchcancel'],
+  'pointerdown',
+  'pointermove',
+  'pointerup',
+  'pointercancel',
+  'touchstart',
+  'touchmove',
+  'touchend',
+  'touchcancel',
   // The browser plays a mouse after a tap.
-  ...['mousedown', 'mousemove', 'mouseup', 'click', 'contextmenu'],
+  'mousedown',
+  'mousemove',
+  'mouseup',
+  'click',
+  'contextmenu',
 ] as const;
 
 function ignoreUnseen(signal: AbortSignal): void {

@@ -40,7 +40,7 @@ it('lists the last ten places used, the newest first', () => {
   const { places, recent } = openStore();
   for (let i = 0; i < 11; i++) places.addRecent(place(`${i}`, i * 100));
   places.addRecent(place('біля 5', 520));
-  expect(recent()).toEqual(['біля 5', ...['10', '9', '8', '7', '6', '4', '3', '2', '1']]);
+  expect(recent()).toEqual(['біля 5', '10', '9', '8', '7', '6', '4', '3', '2', '1']);
   places.removeRecent('9');
   expect(recent()).not.toContain('9');
   places.clearRecent();

@@ -61,7 +61,7 @@ export function SwitchRow({ label, value, onValueChange }: SwitchRowProps) {
         onValueChange={onValueChange}
         trackColor={{ true: accent, false: surface }}
         thumbColor={value ? onAccent : text2}
-        {...{ activeThumbColor: onAccent }}
+        activeThumbColor={onAccent}
       />
     </View>
   );

@@ -14,10 +14,10 @@ export function FontScaleLimit({ max, children }: { max: number; children: React
 }
 
 // Browsers measure in whole pixels: text that is wider by a fraction counts as fitting and would end in "…".
-const FITTED: TextStyle = { flexShrink: 1, ...{ textOverflow: 'clip' } };
+const FITTED: TextStyle = { flexShrink: 1, textOverflow: 'clip' };
 
 /** A browser then evens the lines out, and no word is left alone. */
-export const EVEN_LINES: object = { textWrap: 'balance' };
+export const EVEN_LINES: TextStyle = { textWrap: 'balance' };
 
 export interface TProps extends TextProps {
   /** Weight. */

@@ -59,7 +59,11 @@ test('a killed app loses no more than the last second of a drive', { timeout: 60
     await build({
       entryPoints: [join(import.meta.dirname, 'testing/killedRecorder.ts')],
       resolveExtensions: ['.memory.ts', '.ts', '.js'],
-      ...{ bundle: true, platform: 'node', format: 'esm', outfile: script, logLevel: 'error' },
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      outfile: script,
+      logLevel: 'error',
     });
     await Promise.all(Array.from({ length: PHONES }, () => checkPhone(script)));
   } finally {

@@ -38,8 +38,14 @@ function createCar() {
   const { time, link } = rig;
   const sensors = new SensorService();
   const recorder = new TripRecorder({
-    ...{ link, sensors, files: createTripFiles(), store: kvStore, appInfo: () => ({ sys_name: 'Vurov' }) },
-    ...{ nowUs: time.nowUs, wallMs: time.nowMs, every: time.every },
+    link,
+    sensors,
+    files: createTripFiles(),
+    store: kvStore,
+    appInfo: () => ({ sys_name: 'Vurov' }),
+    nowUs: time.nowUs,
+    wallMs: time.nowMs,
+    every: time.every,
   });
   recorder.start();
   return { ...rig, sensors, recorder, adapter: () => adapter };
@@ -81,8 +87,20 @@ function estimateRow(
   const { headingRad, headingSigmaRad } =
     estimate.mode === 'dr' ? estimate : { headingRad: Number.NaN, headingSigmaRad: Number.NaN };
   return {
-    ...{ timestampUs, latDeg: lat, lonDeg: lon, accuracyM, headingRad, headingSigmaRad, speedMps },
-    ...{ speedScale: 1, gnssLagS: 0, behindUs: 0, mode, source: 'dr', trust, parkedPose: 'none' },
+    timestampUs,
+    latDeg: lat,
+    lonDeg: lon,
+    accuracyM,
+    headingRad,
+    headingSigmaRad,
+    speedMps,
+    speedScale: 1,
+    gnssLagS: 0,
+    behindUs: 0,
+    mode,
+    source: 'dr',
+    trust,
+    parkedPose: 'none',
   };
 }
 

@@ -46,8 +46,12 @@ test('a file begins with what led to the drive', async () => {
     ...Array.from({ length: 20 }, (_, second) => `info 5: second ${second}`),
   ]);
   expect(log.info).toMatchObject({
-    ...{ sys_name: 'Vurov', start_reason: 'engine', adapter_transport: 'none' },
-    ...{ vehicle_vin: CAR!.vin, vehicle_vin_source: 'read', imu_frame: 'xArbitraryZVertical' },
+    sys_name: 'Vurov',
+    start_reason: 'engine',
+    adapter_transport: 'none',
+    vehicle_vin: CAR!.vin,
+    vehicle_vin_source: 'read',
+    imu_frame: 'xArbitraryZVertical',
   });
   expect(log.rows('time_sync')).toEqual([
     { timestamp: startedUs - 20e6, utc_us: Date.UTC(2025, 2, 14, 7, 15, 7) * 1000 },
@@ -171,8 +175,12 @@ test('a drive ends with its summary, and only its own way counts', async () => {
   expect([state, current, rig.sensors.wanted]).toEqual(['lingering', null, 'gnss']);
   expect(trips).toMatchObject([
     {
-      ...{ complete: true, endReason: 'ignition-off', durationS: 360, adapterName: 'vLinker' },
-      ...{ endUtcMs: trips[0].startUtcMs + 360_000, distanceM: expect.closeTo(344.7, 1) },
+      complete: true,
+      endReason: 'ignition-off',
+      durationS: 360,
+      adapterName: 'vLinker',
+      endUtcMs: trips[0].startUtcMs + 360_000,
+      distanceM: expect.closeTo(344.7, 1),
     },
   ]);
   expect(trips[0].bytes).toBe(createTripFiles().list()[0].size);
@@ -256,15 +264,19 @@ test('a full disk ends the recording and says so', async () => {
   disk.setFreeBytes(200);
   rig.pass(3, () => rig.recorder.note('x'.repeat(1000)));
   expect(rig.recorder.getSnapshot()).toMatchObject({
-    ...{ state: 'lingering', current: null, lastError: 'no space left on the device' },
-    ...{ trips: [{ complete: true, endReason: 'manual' }] },
+    state: 'lingering',
+    current: null,
+    lastError: 'no space left on the device',
+    trips: [{ complete: true, endReason: 'manual' }],
   });
   expect(rig.told()).toContain('recorder error: no space left on the device');
   expect((await rig.newestLog()).lines).toEqual(['info 5: fits', 'info 5: fits']);
 
   rig.recorder.manualStart();
   expect(rig.recorder.getSnapshot()).toMatchObject({
-    ...{ state: 'recording', current: null, lastError: 'not enough free space (< 200 MB)' },
+    state: 'recording',
+    current: null,
+    lastError: 'not enough free space (< 200 MB)',
   });
   rig.recorder.manualStop();
   disk.setFreeBytes(2 ** 30);
@@ -334,7 +346,10 @@ test('settings outlast the app and rule the detector at once', () => {
   createRecorderRig().recorder.updateSettings({ parkedTimeoutMin: 1 });
   const rig = createRecorderRig();
   expect(rig.recorder.getSnapshot().settings).toEqual({
-    ...{ parkedTimeoutMin: 1, linkTimeoutMin: 2, lingerMin: 15, storageLimitGb: 1 },
+    parkedTimeoutMin: 1,
+    linkTimeoutMin: 2,
+    lingerMin: 15,
+    storageLimitGb: 1,
   });
   rig.setLink({ link: 'polling' });
   rig.setEngine('engine-running');

@@ -18,13 +18,11 @@ export function samplePosition(
   const isTrusted = trust === 'TRUSTED';
   return {
     ...HERE,
-    ...{
-      accuracyM: isTrusted ? 5 : 140,
-      speedMps: 13,
-      source: isTrusted ? 'gnss' : 'fused',
-      trust,
-      timestamp,
-    },
+    accuracyM: isTrusted ? 5 : 140,
+    speedMps: 13,
+    source: isTrusted ? 'gnss' : 'fused',
+    trust,
+    timestamp,
     ...changes,
   };
 }
@@ -60,7 +58,9 @@ export interface NavSample {
 
 export const WIFI_FIX: NavSample = {
   caption: ['Wi-Fi fix, no adapter', 'позиція за Wi-Fi, без адаптера'],
-  ...{ trust: 'NO_FIX', adapter: 'off', position: { source: 'gnss', speedMps: undefined } },
+  trust: 'NO_FIX',
+  adapter: 'off',
+  position: { source: 'gnss', speedMps: undefined },
 };
 
 export const NAV_SAMPLES: NavSample[] = [
@@ -71,7 +71,9 @@ export const NAV_SAMPLES: NavSample[] = [
   { caption: ['reacquiring', 'перевірка GPS'], trust: 'REACQUIRING', adapter: 'on' },
   {
     caption: ['placed by hand', 'указано вручну'],
-    ...{ trust: 'NO_FIX', adapter: 'on', position: { source: 'manual' } },
+    trust: 'NO_FIX',
+    adapter: 'on',
+    position: { source: 'manual' },
   },
   { caption: ['no position', 'позиція невідома'], adapter: 'off' },
 ];
@@ -93,7 +95,11 @@ export const SPEED_SAMPLES: { caption: Bilingual; speed: SpeedReading }[] = [
 ];
 
 export const SLOW_DOWN: CameraWarning = {
-  ...{ id: 3, distanceM: 180, progress: 0.78, limitKph: 50, slowDown: true },
+  id: 3,
+  distanceM: 180,
+  progress: 0.78,
+  limitKph: 50,
+  slowDown: true,
 };
 
 export const CAMERA_SAMPLES: { caption: Bilingual; camera: CameraWarning }[] = [
@@ -118,13 +124,29 @@ export const DESTINATION = { lat: 50.4, lon: 30.6 };
 export type SampleRoute = Omit<RouteSnapshot, 'destination'>;
 
 export const PLANNING: SampleRoute = {
-  ...{ stops: [], status: 'planning', planId: 1, planReason: 'new', replanning: false },
+  stops: [],
+  status: 'planning',
+  planId: 1,
+  planReason: 'new',
+  replanning: false,
 };
 
 const GUIDANCE: GuidanceStep = {
-  ...{ state: 'on', alongM: 300, offM: 4, remainingM: 30_700, remainingS: 2400 },
-  ...{ nextStop: null, toStopM: 0, toStopS: 0, reachedStops: [], passedStops: [] },
-  ...{ nextIndex: 1, toNextM: 600, thenIndex: null, passedIndex: 0, progressAt: HERE },
+  state: 'on',
+  alongM: 300,
+  offM: 4,
+  remainingM: 30_700,
+  remainingS: 2400,
+  nextStop: null,
+  toStopM: 0,
+  toStopS: 0,
+  reachedStops: [],
+  passedStops: [],
+  nextIndex: 1,
+  toNextM: 600,
+  thenIndex: null,
+  passedIndex: 0,
+  progressAt: HERE,
 };
 
 function driven(guidance: Partial<GuidanceStep> = {}, changes: Partial<SampleRoute> = {}): SampleRoute {
@@ -132,7 +154,10 @@ function driven(guidance: Partial<GuidanceStep> = {}, changes: Partial<SampleRou
     ...PLANNING,
     status: 'active',
     plan: {
-      ...{ legs: [], lengthM: 31_000, durationS: 2460, coordinates: [] },
+      legs: [],
+      lengthM: 31_000,
+      durationS: 2460,
+      coordinates: [],
       offRoadM: { start: 0, end: 0 },
     },
     maneuvers: [
@@ -168,11 +193,13 @@ export const ROUTE_SAMPLES: RouteSample[] = [
   },
   {
     caption: ['on route, then keep right, muted', 'на маршруті, потім тримайтеся правіше, без звуку'],
-    ...{ route: driven({ toNextM: 80, thenIndex: 2 }), muted: true },
+    route: driven({ toNextM: 80, thenIndex: 2 }),
+    muted: true,
   },
   {
     caption: ["voice to the car's Bluetooth", 'голос через Bluetooth авто'],
-    ...{ route: ON_ROUTE, offPhone: true },
+    route: ON_ROUTE,
+    offPhone: true,
   },
   {
     caption: ['planning again', 'перепрокладаємо маршрут'],

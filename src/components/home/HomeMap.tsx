@@ -92,8 +92,11 @@ function useTurnedBox(turn: MapTurn) {
   const { width, height } = useWindow();
   if (turn === 0) return StyleSheet.absoluteFill;
   return {
-    ...{ position: 'absolute' as const, width: height, height: width },
-    ...{ left: (width - height) / 2, top: (height - width) / 2 },
+    position: 'absolute' as const,
+    width: height,
+    height: width,
+    left: (width - height) / 2,
+    top: (height - width) / 2,
     transform: [{ rotate: `${turn}deg` }],
   };
 }

@@ -122,7 +122,7 @@ const styles = StyleSheet.create({
     marginHorizontal: -OVERLAY.side,
     pointerEvents: 'box-none',
   },
-  unclipped: { overflow: 'visible', ...{ overflowX: 'visible', overflowY: 'visible' } },
+  unclipped: { overflow: 'visible', overflowX: 'visible', overflowY: 'visible' },
   cards: { position: 'static', paddingHorizontal: OVERLAY.side, pointerEvents: 'box-none' },
   controls: { gap: OVERLAY.bottomGap, pointerEvents: 'box-none' },
   inRow: { flexDirection: 'row', alignItems: 'center' },

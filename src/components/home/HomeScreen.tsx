@@ -48,7 +48,10 @@ export function HomeScreen() {
         <BlurTarget>
           {useMapOpened(isFocused) ? (
             <HomeMap
-              {...{ camera, placing, barHeight, stacks }}
+              camera={camera}
+              placing={placing}
+              barHeight={barHeight}
+              stacks={stacks}
               pin={home.pin}
               onPin={home.dropPin}
               showsGhost={cards.showsGhost}

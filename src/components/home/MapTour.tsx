@@ -57,7 +57,9 @@ export function MapTour({ targets, step, layoutVersion, tried, onStop, ...answer
           <Blocks window={frames.window} step={current} />
           {current.tries?.id === 'hold' && !isDone ? <Ring hole={current.hole} /> : null}
           <StepCard
-            {...{ step, isDone, ...answers }}
+            step={step}
+            isDone={isDone}
+            {...answers}
             content={current}
             total={steps.length}
             place={cardPlace(current.hole, frames.window)}

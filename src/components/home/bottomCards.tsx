@@ -62,7 +62,8 @@ const isSameFirstStep = sameBy((position: ShownPosition | null) => [
 function AtStop() {
   const words = useT();
   const { route, nowMs } = useShownRoute((route, nowMs) => [
-    ...[route.stops, route.destination],
+    route.stops,
+    route.destination,
     wayToNextTarget(route, nowMs, words),
   ]);
   const { stopRoute } = useRouteActions();

@@ -4,11 +4,19 @@ import type { RouteStop } from '../../services/routing/routeSnapshot';
 import { type HomeState, homeCards } from './homeCards';
 
 const STANDING: ShownPosition = {
-  ...{ lat: 46.48, lon: 30.72, headingRad: 1, speedMps: 0, accuracyM: 5, timestamp: 0 },
-  ...{ source: 'fused', trust: 'TRUSTED' },
+  lat: 46.48,
+  lon: 30.72,
+  headingRad: 1,
+  speedMps: 0,
+  accuracyM: 5,
+  timestamp: 0,
+  source: 'fused',
+  trust: 'TRUSTED',
 };
 const REFUSED: ShownPosition = {
-  ...{ ...STANDING, source: 'dr', trust: 'UNTRUSTED' },
+  ...STANDING,
+  source: 'dr',
+  trust: 'UNTRUSTED',
   rawGnss: { lat: 45, lon: 34, accuracyM: 9, timestamp: 0 },
 };
 const LOST: ShownPosition = { ...REFUSED, accuracyM: 76 };
@@ -17,11 +25,28 @@ const simulatedOutage = { startedAt: 0, emulated: false };
 
 /** A driver who knows the app, on the way to the car. */
 const CALM: HomeState = {
-  ...{ position: STANDING, permission: { granted: true }, adapter: 'off', protocolSearch: false },
-  ...{ isRecording: false, route: null, isRouteHeld: false, undo: null, isCameraAhead: false },
-  ...{ isOnTheWay: false, hasOutageButton: false, hasMap: true, isFocused: true, placing: null },
-  ...{ hasPin: false, isStatusOpen: false, wantsGhost: false, isTouring: false, tourAsks: null },
-  ...{ isTourOffered: true, isLessonsInviteDue: false, lessonsDone: 0 },
+  position: STANDING,
+  permission: { granted: true },
+  adapter: 'off',
+  protocolSearch: false,
+  isRecording: false,
+  route: null,
+  isRouteHeld: false,
+  undo: null,
+  isCameraAhead: false,
+  isOnTheWay: false,
+  hasOutageButton: false,
+  hasMap: true,
+  isFocused: true,
+  placing: null,
+  hasPin: false,
+  isStatusOpen: false,
+  wantsGhost: false,
+  isTouring: false,
+  tourAsks: null,
+  isTourOffered: true,
+  isLessonsInviteDue: false,
+  lessonsDone: 0,
 };
 const stop = { lat: 46, lon: 30, key: 's' } satisfies RouteStop;
 const atStop = { stop, atM: 0 };
@@ -96,9 +121,15 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
   [
     'leaves the map free for placing',
     {
-      ...{ placing: 'heading', position: { ...LOST, manual: { ...manual, asking: true } }, isOnTheWay: true },
-      ...{ route: { atStop }, isRouteHeld: true, undo: { kind: 'route' }, isCameraAhead: true },
-      ...{ isTourOffered: false, protocolSearch: true },
+      placing: 'heading',
+      position: { ...LOST, manual: { ...manual, asking: true } },
+      isOnTheWay: true,
+      route: { atStop },
+      isRouteHeld: true,
+      undo: { kind: 'route' },
+      isCameraAhead: true,
+      isTourOffered: false,
+      protocolSearch: true,
     },
     'placing protocol banner |',
   ],

@@ -133,7 +133,9 @@ export function homeCards(state: HomeState): HomeCards {
   };
 
   return {
-    ...{ expandable, expanded, offersPlacing },
+    expandable,
+    expanded,
+    offersPlacing,
     top: shown(top),
     middle: position || isPlacing ? null : isGranted ? 'noFix' : 'permission',
     bottom: shown(bottom),

@@ -217,7 +217,8 @@ function PoseQuestion({ home: { placing } }: CardProps) {
 }
 
 const isSameQuestion = sameBy((position: ShownPosition | null) => [
-  ...[position?.poseQuestion?.distanceM, position?.trust],
+  position?.poseQuestion?.distanceM,
+  position?.trust,
 ]);
 
 function Protocol() {
@@ -229,7 +230,9 @@ function Protocol() {
 function Banner() {
   const words = useT();
   const { route, nowMs } = useShownRoute((route, nowMs) => [
-    ...[route.status, route.replanning, route.findingAlternatives],
+    route.status,
+    route.replanning,
+    route.findingAlternatives,
     bannerContent(route, nowMs, words),
   ]);
   const { stopRoute } = useRouteActions();

@@ -43,18 +43,22 @@ export function tourSteps({ window: { w, h }, status, follow, toolbar }: TourFra
   if (status) {
     const hole = grown(status, STATUS.grownBy);
     steps.push({
-      ...{ title: 'tourStatusTitle', body: 'tourStatusBody', hole },
+      title: 'tourStatusTitle',
+      body: 'tourStatusBody',
+      hole,
       radius: Math.min(hole.h / 2, STATUS.maxRadius),
       tries: { id: 'status', done: 'tourStatusTried' },
     });
   }
   steps.push(
     {
-      ...{ title: 'tourDotTitle', body: 'tourDotBody' },
+      title: 'tourDotTitle',
+      body: 'tourDotBody',
       ...round({ x: w / 2, y: h / 2 }, DOT_SIDE),
     },
     {
-      ...{ title: 'tourHoldTitle', body: 'tourHoldBody' },
+      title: 'tourHoldTitle',
+      body: 'tourHoldBody',
       ...round({ x: HOLD.x * w, y: HOLD.y * h }, HOLD.side),
       tries: { id: 'hold', done: 'tourHoldTried' },
     },
@@ -62,7 +66,8 @@ export function tourSteps({ window: { w, h }, status, follow, toolbar }: TourFra
   if (follow) {
     const middle = { x: follow.x + follow.w / 2, y: follow.y + follow.h / 2 };
     steps.push({
-      ...{ title: 'tourFollowTitle', body: 'tourFollowBody' },
+      title: 'tourFollowTitle',
+      body: 'tourFollowBody',
       ...round(middle, Math.max(follow.w, follow.h) + 2 * FOLLOW_GROWN_BY),
       tries: { id: 'follow', done: 'tourFollowTried' },
     });
@@ -90,8 +95,10 @@ function buttonOf({ x, y, w, h }: Frame, index: number): Frame {
 }
 
 const grown = ({ x, y, w, h }: Frame, by: number): Frame => ({
-  ...{ x: x - by, y: y - by },
-  ...{ w: w + 2 * by, h: h + 2 * by },
+  x: x - by,
+  y: y - by,
+  w: w + 2 * by,
+  h: h + 2 * by,
 });
 
 /** Points between the hole, the card that explains it, and the edges. */

@@ -50,7 +50,8 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
   const cards = useHomeCards({
     placing: placing.step,
     hasPin: pin !== null,
-    ...{ isStatusOpen, wantsGhost },
+    isStatusOpen,
+    wantsGhost,
     isTouring: tour.progress !== null,
     tourAsks: asks,
     isTourOffered: tour.isOffered,
@@ -70,7 +71,12 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
   const { showsGhost } = cards;
   const home: HomeControls = {
     isRecording: trip === 'recording',
-    ...{ camera, placing, tour, pin, setPin, showsGhost },
+    camera,
+    placing,
+    tour,
+    pin,
+    setPin,
+    showsGhost,
     pressCameraButton() {
       setWantsGhost(false);
       camera.toggleCameraMode();

@@ -35,7 +35,8 @@ export function useHomeCards(screen: ScreenState): HomeCards {
       ...[position, link, recorder, routes, onTheWay, tripUndo, speedAlerts()].map(
         source => source.subscribe,
       ),
-      ...[subscribeDevSettings, onHeldRoute],
+      subscribeDevSettings,
+      onHeldRoute,
     ];
     return (listener: () => void) => {
       const ends = sources.map(subscribe => subscribe(listener));

@@ -95,7 +95,8 @@ export function usePlacing({ navigator, setCameraMode, onStart }: PlacingInput):
     from: draft?.from ?? null,
     hasHeading: draft?.headingRad != null,
     mark: useMemo(() => markOf(draft, placed), [draft, placed]),
-    ...{ start, stop },
+    start,
+    stop,
     setCenter(at) {
       center.current = at;
     },

@@ -71,7 +71,10 @@ export function useTour({ onStart, tidy, openLessons }: TourInput): Tour {
 
   const change = (part: Partial<TourProgress>) => setProgress(before => before && { ...before, ...part });
   return {
-    ...{ progress, isOffered, isFinished, layoutVersion },
+    progress,
+    isOffered,
+    isFinished,
+    layoutVersion,
     isLessonsInviteDue: isDue,
     noteLayout: () => progress && setLayoutVersion(version => version + 1),
     noteTried: what => progress && change({ tried: new Set([...progress.tried, what]) }),

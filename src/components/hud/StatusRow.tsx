@@ -39,7 +39,14 @@ export function StatusRow({ nav, speed, ...expansion }: StatusRowProps) {
   const isRough = accuracyM !== null && accuracyM > ROUGH_M && nav.trust !== 'TRUSTED';
   return (
     <View style={styles.row}>
-      <StatusPill {...{ color, sentence, source, accuracyM, isRough }} {...expansion} />
+      <StatusPill
+        color={color}
+        sentence={sentence}
+        source={source}
+        accuracyM={accuracyM}
+        isRough={isRough}
+        {...expansion}
+      />
       <SpeedPill {...speed} />
     </View>
   );

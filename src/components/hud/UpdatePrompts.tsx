@@ -103,7 +103,9 @@ function promptOf(
       return {
         title: t('promptAppTitle'),
         message: fill(t(isAndroid ? 'promptAppBody' : 'promptAppBodyIos'), {
-          ...{ version, build, size: formatMb(size) },
+          version,
+          build,
+          size: formatMb(size),
         }),
         action: isAndroid
           ? { text: t('promptUpdate'), onPress: install }

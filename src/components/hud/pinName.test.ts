@@ -9,7 +9,9 @@ const HOUSE = result({ kind: 'address', name: 'Морська', nameEn: 'Morska'
 const STREET = { name: 'Тиха', nameEn: 'Tykha' };
 
 const pick = (zoom: number, onBuilding?: boolean, street: MapPick['street'] = STREET): MapPick => ({
-  ...{ zoom, onBuilding, street },
+  zoom,
+  onBuilding,
+  street,
 });
 
 test.each<[why: string, MapPick | undefined, found: (SearchResult | null)[], name: string | null]>([

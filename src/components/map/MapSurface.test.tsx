@@ -18,7 +18,13 @@ import { provideMapServices } from './testing/mapServices';
 
 const HERE = { lat: 46.48, lon: 30.72 };
 const STANDING: ShownPosition = {
-  ...{ ...HERE, headingRad: 1, speedMps: 0, accuracyM: 5, timestamp: 0, source: 'dr', trust: 'TRUSTED' },
+  ...HERE,
+  headingRad: 1,
+  speedMps: 0,
+  accuracyM: 5,
+  timestamp: 0,
+  source: 'dr',
+  trust: 'TRUSTED',
 };
 const DRIVING = { ...STANDING, speedMps: 14 };
 const FREED = { mode: 'free' as const };
@@ -52,8 +58,13 @@ async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapsho
   const services = provideMapServices();
   services.know({ position: STANDING, route });
   let props: MapSurfaceProps = {
-    ...{ mode: 'follow', ghostView: false, headingUpRad: 1, pin: null },
-    ...{ onUserInteraction: vi.fn(), onLongPress: vi.fn(), ...first },
+    mode: 'follow',
+    ghostView: false,
+    headingUpRad: 1,
+    pin: null,
+    onUserInteraction: vi.fn(),
+    onLongPress: vi.fn(),
+    ...first,
   };
   const drawn = vi.fn();
   const draw = () => (

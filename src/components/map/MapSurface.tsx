@@ -151,8 +151,20 @@ function DrivenMap({
   const [area, setArea] = useState<Bounds | null>(null);
 
   const { cameraRef, director, native } = useMapCamera({
-    ...{ mapReady, mapSize, insets, headingUpDotAt, mode, headingUpRad, ghostView },
-    ...{ placing, placeFrom, overview, framePadding, onCenter, onUserInteraction, logCamera },
+    mapReady,
+    mapSize,
+    insets,
+    headingUpDotAt,
+    mode,
+    headingUpRad,
+    ghostView,
+    placing,
+    placeFrom,
+    overview,
+    framePadding,
+    onCenter,
+    onUserInteraction,
+    logCamera,
     zoomOffset: followZoomShift - (carScale ? Math.log2(carScale) : 0),
   });
   usePuckSource(map, { loaded, scheme, anchor: native.anchor, onSet: setMapReady });

@@ -18,8 +18,15 @@ const driving = {
   plan: { lengthM: 5000, durationS: 600, stops: [{ key: 'a' }, { key: 'b' }] },
 } as unknown as RouteSnapshot;
 const guidance = {
-  ...{ state: 'on', nextIndex: 2, thenIndex: 3, toNextM: 42, nextStop: null },
-  ...{ remainingM: 1200, remainingS: 90, toStopM: 800, toStopS: 60 },
+  state: 'on',
+  nextIndex: 2,
+  thenIndex: 3,
+  toNextM: 42,
+  nextStop: null,
+  remainingM: 1200,
+  remainingS: 90,
+  toStopM: 800,
+  toStopS: 60,
 } as unknown as GuidanceStep;
 
 /** Five past nine in the morning, wherever this runs. */

@@ -49,7 +49,9 @@ export function failureLine({ failedStop, stops, failure }: RouteSnapshot, t: Tr
 function unsureContent({ replanning }: RouteSnapshot, t: Translate): BannerContent {
   const help = `${t('routeUnsureSigns')} ${t('routeUnsurePlace')}`;
   return {
-    ...{ tone: 'warn', icon: 'location_searching', title: t('routeUnsure') },
+    tone: 'warn',
+    icon: 'location_searching',
+    title: t('routeUnsure'),
     line: replanning ? t('planningRoute') : help,
   };
 }

@@ -3,7 +3,10 @@ import type { MapPacksState } from '../../services/offline-map/mapPackStore';
 import { regionRows } from './regionRows';
 
 const region = (key: string, uk: string, size: number) => ({
-  ...{ region: key, name: { uk, en: key }, size, osm_date: '2026-01-01' },
+  region: key,
+  name: { uk, en: key },
+  size,
+  osm_date: '2026-01-01',
   graph: { size: 1, md5: '' },
 });
 

@@ -44,6 +44,6 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     userSelect: 'none',
     // In a browser the page would scroll under the finger.
-    ...{ touchAction: 'none' },
+    touchAction: 'none',
   },
 });

@@ -40,7 +40,8 @@ describe('coordinates', () => {
         id: `point:${lat}0,${lon}0`,
         title: 'Генуезька вулиця, 24а',
         detail: `Одеса · ${lat}, ${lon}`,
-        ...{ lat: +lat, lon: +lon },
+        lat: +lat,
+        lon: +lon,
       },
     ]);
   });

@@ -5,8 +5,18 @@ import { resultDetail, resultTitle } from './searchText';
 
 const LVIV = { name: 'Львів', nameEn: 'Lviv' };
 const result: SearchResult = {
-  ...{ key: 'a1', kind: 'address', name: 'Хрещатик', nameEn: 'Khreshchatyk', tag: 'highway=primary' },
-  ...{ house: null, entrance: null, entrances: [], settlement: null, lat: 50, lon: 30, score: 0 },
+  key: 'a1',
+  kind: 'address',
+  name: 'Хрещатик',
+  nameEn: 'Khreshchatyk',
+  tag: 'highway=primary',
+  house: null,
+  entrance: null,
+  entrances: [],
+  settlement: null,
+  lat: 50,
+  lon: 30,
+  score: 0,
 };
 
 function linesOf(language: 'uk' | 'en', change: Partial<SearchResult>): string[] {

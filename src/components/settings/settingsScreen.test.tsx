@@ -136,8 +136,10 @@ test('the car starts the app once the driver has chosen its device and allowed t
     devices = [];
   });
   Object.assign(vehicleLink, {
-    ...{ wakeSupported: () => true, wakeDevices: () => devices },
-    ...{ addWakeDevice: added, forgetWakeDevice: forgotten },
+    wakeSupported: () => true,
+    wakeDevices: () => devices,
+    addWakeDevice: added,
+    forgetWakeDevice: forgotten,
   });
   permissions.setReply('location', 'denied');
   open();

@@ -60,7 +60,12 @@ export function navStatusFrom(
   const { tone, icon, label, sentence } = LOOKS[approximate ? 'approximate' : trust];
   const adapterTone = { on: palette.ok, searching: palette.warn, off: null }[adapter];
   return {
-    ...{ position, trust, approximate, icon, adapter, protocolSearch },
+    position,
+    trust,
+    approximate,
+    icon,
+    adapter,
+    protocolSearch,
     color: palette[tone],
     label: t(label),
     sentence: t(sentence),

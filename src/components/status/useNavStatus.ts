@@ -16,7 +16,10 @@ export function useNavStatus(
   shown: (position: ShownPosition | null) => readonly unknown[] = () => [],
 ): NavStatus {
   const isSame = sameBy((position: ShownPosition | null) => [
-    ...[position === null, position?.trust, position?.source, position !== null && isApproximate(position)],
+    position === null,
+    position?.trust,
+    position?.source,
+    position !== null && isApproximate(position),
     ...shown(position),
   ]);
   const position = useNews(useRuntime().position, isSame);

@@ -18,8 +18,10 @@ vi.mock('../../services/updates/updateCenter', async () => {
   store.current = new UpdateStore();
   return {
     useUpdateCenter: store.current.useUpdateCenter,
-    ...{ checkForUpdates: vi.fn(), cancelBuildDownload: vi.fn() },
-    ...{ getBuild: vi.fn(async () => {}), openBuild: vi.fn(async () => {}) },
+    checkForUpdates: vi.fn(),
+    cancelBuildDownload: vi.fn(),
+    getBuild: vi.fn(async () => {}),
+    openBuild: vi.fn(async () => {}),
   };
 });
 

@@ -8,7 +8,10 @@ const t = (key: keyof typeof en) => en[key];
 
 const READING: CarReading = {
   link: {
-    ...{ link: 'polling', engine: 'engine-running', speedFromCan: false, canOff: null },
+    link: 'polling',
+    engine: 'engine-running',
+    speedFromCan: false,
+    canOff: null,
     lastSpeed: { raw: 42.5, speedMps: 11.8, txUs: 0, rxUs: 0, tUs: 0 },
   },
   settings: { wheelSpeed: true, wheelYaw: true },

@@ -62,14 +62,27 @@ const village = { lat: 46.56, lon: 30.79 };
 const CONTENT: SearchContent = {
   settlements: [
     {
-      ...{ kind: EntityKind.place, tag: 'place=city', name: 'Одеса', lat: 46.4825, lon: 30.7233, rank: 1 },
+      kind: EntityKind.place,
+      tag: 'place=city',
+      name: 'Одеса',
+      lat: 46.4825,
+      lon: 30.7233,
+      rank: 1,
       children: [],
     },
     {
-      ...{ kind: EntityKind.place, tag: 'place=village', name: 'Крижанівка', ...village, rank: 0.2 },
+      kind: EntityKind.place,
+      tag: 'place=village',
+      name: 'Крижанівка',
+      ...village,
+      rank: 0.2,
       houses: [{ number: '7', ...village, entrances: [{ label: null, ...village }] }],
       children: ['Порожня', 'Довга', 'Порожня', 'Порожня', 'Коротка'].map((name, i) => ({
-        ...{ kind: EntityKind.street, tag: 'highway=residential', name, ...village, rank: 0 },
+        kind: EntityKind.street,
+        tag: 'highway=residential',
+        name,
+        ...village,
+        rank: 0,
         houses:
           name === 'Порожня'
             ? []

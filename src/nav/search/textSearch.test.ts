@@ -44,8 +44,11 @@ const index = indexOf([
     ]),
     street('вулиця Шевченка'),
     street('Сонячна вулиця', ODESA, [
-      ...[house('6', 0, doors), house('6', 1e-4)],
-      ...[house('5'), house('5', 1e-4, doors), house('5', 1e-2)],
+      house('6', 0, doors),
+      house('6', 1e-4),
+      house('5'),
+      house('5', 1e-4, doors),
+      house('5', 1e-2),
     ]),
     street('8 Березня вулиця', ODESA, [house('8')]),
     street('Мир'),
@@ -57,12 +60,35 @@ const search = (text: string, near?: typeof ODESA) => index.search(text, { near 
 
 describe('a street is found', () => {
   it.each([
-    ...["Лук'яненка", 'Лук’яненка', 'Лукʼяненка', 'Лук`яненка', 'Лукяненка', 'лук'],
-    ...['Лук“яненка', 'Лук”яненка', 'Лук‘яненка', 'Лук´яненка', 'Лук′яненка', 'Лук"яненка', '“Лук’яненка”'],
-    ...["улица Лук'яненка", "Лук'яненка улица", "вул. Лук'яненка", "ул.Лук'яненка", 'ул Левка Лукяненка'],
-    ...['Lukianenka', 'Lukyanenka street', 'Levka Lukyanenka', 'Лукьяненко'],
-    ...[`${'Лукяненка '.repeat(8)} with more words than a search needs`],
-    ...['Лукяненак', 'Лукянека', 'Лукяяненка', 'Лукйаненка ', 'Одеса, Лукяненка', 'лукяненка одесса'],
+    "Лук'яненка",
+    'Лук’яненка',
+    'Лукʼяненка',
+    'Лук`яненка',
+    'Лукяненка',
+    'лук',
+    'Лук“яненка',
+    'Лук”яненка',
+    'Лук‘яненка',
+    'Лук´яненка',
+    'Лук′яненка',
+    'Лук"яненка',
+    '“Лук’яненка”',
+    "улица Лук'яненка",
+    "Лук'яненка улица",
+    "вул. Лук'яненка",
+    "ул.Лук'яненка",
+    'ул Левка Лукяненка',
+    'Lukianenka',
+    'Lukyanenka street',
+    'Levka Lukyanenka',
+    'Лукьяненко',
+    `${'Лукяненка '.repeat(8)} with more words than a search needs`,
+    'Лукяненак',
+    'Лукянека',
+    'Лукяяненка',
+    'Лукйаненка ',
+    'Одеса, Лукяненка',
+    'лукяненка одесса',
   ])('by "%s"', text => {
     expect(search(text)).toEqual(["Левка Лук'яненка вулиця (Одеса)"]);
   });
@@ -185,7 +211,11 @@ it('finds a street as typed among hundreds of longer ones that only resemble it'
 describe('with a house number', () => {
   it('offers that house, then those whose number begins alike, five at most, then the street', () => {
     expect(search("Лук'яненка 12").map(title => title.split(' ')[3])).toEqual([
-      ...['12', '120', '12а', '12/1', '12б'],
+      '12',
+      '120',
+      '12а',
+      '12/1',
+      '12б',
       '(Одеса)',
     ]);
   });

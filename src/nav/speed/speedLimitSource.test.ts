@@ -28,7 +28,12 @@ function sourceOn(drawn: DrawnGraph) {
 
 const dot = (at: LatLon, change: Partial<DotOnRoads> = {}): DotOnRoads => ({
   ...at,
-  ...{ headingRad: EAST, speedMps: 25, accuracyM: 5, source: 'gnss', trust: 'TRUSTED', ...change },
+  headingRad: EAST,
+  speedMps: 25,
+  accuracyM: 5,
+  source: 'gnss',
+  trust: 'TRUSTED',
+  ...change,
 });
 
 /** Drives east from A and gives the metres driven at each change of the shown limit. */

@@ -65,8 +65,12 @@ describe('the puck between fed positions', () => {
     const fedAgain = (change: Partial<PuckNews>) => feedPuck(motion, feed({ ...standing, ...change }), 1000);
     expect(fedAgain({ lat: 46 + 6e-6, lon: 30 - 6e-6, courseDeg: 0.02, accuracyM: 5.9 })).toBe(motion);
     const news = [
-      ...[{ lat: 46.00001 }, { lon: 30.000014 }, { lat: 46 + 1e-7, speedMps: 0.5 }],
-      ...[{ courseDeg: 1 }, { flags: PUCK_IN_DOUBT }, { accuracyM: 7 }],
+      { lat: 46.00001 },
+      { lon: 30.000014 },
+      { lat: 46 + 1e-7, speedMps: 0.5 },
+      { courseDeg: 1 },
+      { flags: PUCK_IN_DOUBT },
+      { accuracyM: 7 },
     ];
     for (const change of news) expect(fedAgain(change)).not.toBe(motion);
     // Small steps add up.

@@ -12,11 +12,19 @@ import { previousRunNote, reportNote } from './healthNotes';
 
 const LAUNCH_MS = Date.UTC(2025, 2, 14, 7, 15);
 const PREVIOUS: PreviousRun = {
-  ...{ wallMs: LAUNCH_MS - 90_000, appState: 'background', context: 'recording k7m2qp' },
-  ...{ footprintMb: 310.4, headroomMb: -1, thermal: 'serious', memoryWarnings: 2 },
+  wallMs: LAUNCH_MS - 90_000,
+  appState: 'background',
+  context: 'recording k7m2qp',
+  footprintMb: 310.4,
+  headroomMb: -1,
+  thermal: 'serious',
+  memoryWarnings: 2,
 };
 const KILLED: HealthReport = {
-  ...{ kind: 'exit', atMs: PREVIOUS.wallMs - 5000, reason: 'low memory', importance: 'service' },
+  kind: 'exit',
+  atMs: PREVIOUS.wallMs - 5000,
+  reason: 'low memory',
+  importance: 'service',
   pssMb: 300,
 };
 

@@ -96,7 +96,9 @@ export class AppHealth {
       fingerprint: [message],
       tags: { ended_by: end?.kind === 'exit' ? end.reason : (end?.kind ?? 'unreported') },
       extra: {
-        ...{ appState, thermal, memoryWarnings },
+        appState,
+        thermal,
+        memoryWarnings,
         footprintMb: Math.round(previous.footprintMb),
         headroomMb: Math.round(previous.headroomMb),
         secondsBeforeLaunch: Math.round((wallMs - previous.wallMs) / 1000),

@@ -38,8 +38,14 @@ export class MapPackStore {
   ) {
     this.state = observable<MapPacksState>({
       installed: readInstalled(),
-      ...{ catalog: null, catalogAt: null, catalogLoading: false, catalogError: null, catalogTooNew: false },
-      ...{ download, downloadError: null, downloadErrorKind: null },
+      catalog: null,
+      catalogAt: null,
+      catalogLoading: false,
+      catalogError: null,
+      catalogTooNew: false,
+      download,
+      downloadError: null,
+      downloadErrorKind: null,
     });
     this.getMapPacks = this.state.get;
     this.subscribeMapPacks = this.state.subscribe;

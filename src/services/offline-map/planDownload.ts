@@ -23,8 +23,15 @@ export function planJob(installed: InstalledMaps, catalog: MapCatalog, region: C
   if (graph) files.push(fileOf(region.graph!, graphName(id) + PART));
   if (search) files.push(fileOf(region.search!, searchName(id) + PART));
   return {
-    ...{ region, osm_date, common: common ? { osm_date, fingerprint: commonFingerprint(catalog) } : null },
-    ...{ tiles, graph, search, files },
-    ...{ index: 0, done: 0, total: files.reduce((sum, { size }) => sum + size, 0) },
+    region,
+    osm_date,
+    common: common ? { osm_date, fingerprint: commonFingerprint(catalog) } : null,
+    tiles,
+    graph,
+    search,
+    files,
+    index: 0,
+    done: 0,
+    total: files.reduce((sum, { size }) => sum + size, 0),
   };
 }

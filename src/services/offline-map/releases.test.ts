@@ -4,7 +4,9 @@ import { commonFingerprint, releaseFingerprint } from './releases';
 
 const file = (letter: string) => ({ asset: letter, size: 1, md5: letter.repeat(32) });
 const catalog: MapCatalog = {
-  ...{ format: 2, osm_date: '2026-01-01', baseUrl: '' },
+  format: 2,
+  osm_date: '2026-01-01',
+  baseUrl: '',
   common: [
     { path: 'a.json', ...file('a') },
     { path: 'B.json', ...file('b') },

@@ -21,12 +21,26 @@ test.each([
 test('figures, keys and depth of a record', () => {
   const nested = (levels: number): unknown => (levels === 0 ? 'deep' : [nested(levels - 1)]);
   const record = {
-    ...{ share: 0.12, exact: 0.125, whole: -7, unknown: Number.NaN, off: null },
-    ...{ Position: [1, 2], positions: 2, note: 'at 50.4501', cars: { [VIN]: 1 } },
+    share: 0.12,
+    exact: 0.125,
+    whole: -7,
+    unknown: Number.NaN,
+    off: null,
+    Position: [1, 2],
+    positions: 2,
+    note: 'at 50.4501',
+    cars: { [VIN]: 1 },
   };
   expect(scrubValue(record)).toEqual({
-    ...{ share: 0.12, exact: '[num]', whole: -7, unknown: '[num]', off: null },
-    ...{ Position: '[redacted]', positions: 2, note: 'at [num]', cars: { '[vin]': 1 } },
+    share: 0.12,
+    exact: '[num]',
+    whole: -7,
+    unknown: '[num]',
+    off: null,
+    Position: '[redacted]',
+    positions: 2,
+    note: 'at [num]',
+    cars: { '[vin]': 1 },
   });
   expect(scrubValue(nested(6))).toEqual(nested(6));
   expect(JSON.stringify(scrubValue(nested(7)))).toContain('[depth]');

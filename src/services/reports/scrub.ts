@@ -15,10 +15,24 @@ const ROAD = /\b(tile|edge|node|read at) \d+/g;
 const QUERY = /\?[^\s?=%]*[=%]\S*/g;
 
 const SENSITIVE_KEYS = new Set([
-  ...['lat', 'lon', 'lng', 'latitude', 'longitude', 'latdeg', 'londeg', 'coord', 'coords'],
-  ...['position', 'location', 'rawgnss', 'vin', 'vehicle_vin'],
+  'lat',
+  'lon',
+  'lng',
+  'latitude',
+  'longitude',
+  'latdeg',
+  'londeg',
+  'coord',
+  'coords',
+  'position',
+  'location',
+  'rawgnss',
+  'vin',
+  'vehicle_vin',
   // An address without its question mark, as requests and their spans have it.
-  ...['query_string', 'http.query', 'url.query'],
+  'query_string',
+  'http.query',
+  'url.query',
 ]);
 
 const DEEPEST = 6;

@@ -20,7 +20,11 @@ function follow(plan: RoutePlan, options: { joined?: boolean; maneuvers?: number
     const { accuracyM = 10 } = fix;
     const fromM = speaksFromM({ accuracyM, source: 'dr', trust: 'NO_FIX' });
     return guidance.update({
-      ...{ ...place(e, n), tMs, accuracyM, reliable: true, speaksFromM: fromM },
+      ...place(e, n),
+      tMs,
+      accuracyM,
+      reliable: true,
+      speaksFromM: fromM,
       ...fix,
     });
   };

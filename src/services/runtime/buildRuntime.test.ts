@@ -82,8 +82,15 @@ test('a recording by hand and its settings outlast the end of the app', async ()
 
 const VIN = 'JM3TESTCAR0000001';
 const STORED_KEYS = [
-  ...['cars', 'canShadowFrozeDriving', 'canAutoIds', 'canAutoNone', 'canProbation', 'canProbationReported'],
-  ...['canDiscovery', 'canDiscoveryReported', 'canWheelOrder'],
+  'cars',
+  'canShadowFrozeDriving',
+  'canAutoIds',
+  'canAutoNone',
+  'canProbation',
+  'canProbationReported',
+  'canDiscovery',
+  'canDiscoveryReported',
+  'canWheelOrder',
 ].map(name => `vehicleLink.${name}`);
 STORED_KEYS.push(...['trips.index', 'trips.settings', 'trips.manual', 'trip-upload', 'route.active']);
 STORED_KEYS.push(...['nav.calibration', 'nav.parkedPoses', 'nav.parkedPose', 'nav.manualPosition']);

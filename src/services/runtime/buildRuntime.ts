@@ -92,10 +92,21 @@ function buildRuntime(): AppRuntime {
   startUpdateCenter({ recorder, routes, link, position, carScreen });
 
   return {
-    ...{ link, sensors, recorder, uploader, position, puckFeed, routes, health, onTheWay, share },
+    link,
+    sensors,
+    recorder,
+    uploader,
+    position,
+    puckFeed,
+    routes,
+    health,
+    onTheWay,
+    share,
     wakeSetup: new WakeSetup({ link, recorder, autoConnect }),
     getDevSettings: devSettings.get,
-    ...{ canAuto: can.canAuto, canDiscovery: can.canDiscovery, canProbation: can.canProbation },
+    canAuto: can.canAuto,
+    canDiscovery: can.canDiscovery,
+    canProbation: can.canProbation,
     setDevSettings: patch => setDevSettings(patch, switched),
     subscribeDevSettings: devSettings.subscribe,
     setCarScreen: carScreen.set,
@@ -137,7 +148,11 @@ function emulatedDrive({
 
 function startRecorder(link: VehicleLinkCore, sensors: SensorService): TripRecorder {
   const recorder = new TripRecorder({
-    ...{ link, sensors, nowUs, store: kvStore, files: createTripFiles() },
+    link,
+    sensors,
+    nowUs,
+    store: kvStore,
+    files: createTripFiles(),
     appInfo: () => appInfo(link.getSnapshot()),
   });
   recorder.start();
@@ -151,7 +166,11 @@ function buildCanWheelSpeed(
 ): CanWheelSpeed {
   const model = () => adapterModel(link.getSnapshot());
   return new CanWheelSpeed({
-    ...{ link, sensors, nowUs, store: kvStore, note: recorder.note },
+    link,
+    sensors,
+    nowUs,
+    store: kvStore,
+    note: recorder.note,
     reports: {
       on: () => devSettings.get().carReports,
       adapterModel: model,
@@ -170,7 +189,13 @@ function buildPosition(
     reports.message(text, { level: 'error', tags: { feature: 'navigator' } });
   };
   return new NavigatorService({
-    ...{ link, sensors, nowUs, error, sharesPosition, permission: location, longTasks: jsLongTasks },
+    link,
+    sensors,
+    nowUs,
+    error,
+    sharesPosition,
+    permission: location,
+    longTasks: jsLongTasks,
     ...navigatorInWorker(error),
     canSpeed: can.feed,
     calibration: new CalibrationStore(kvStore, phone),
@@ -228,7 +253,10 @@ function buildOnTheWay(position: NavigatorService, recorder: TripRecorder): OnTh
 
 function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteService {
   const routes = new RouteService({
-    ...{ position, nowUs, store: kvStore, note: recorder.note },
+    position,
+    nowUs,
+    store: kvStore,
+    note: recorder.note,
     openGraph: () => openActiveRoadGraph(ROUTER_CACHE_TILES),
     places: activeSearchIndex,
     defer: (run, ms) => deferTurn(() => jsLongTasks.label('route slice', run), ms),

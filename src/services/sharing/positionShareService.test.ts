@@ -15,8 +15,14 @@ import { type PositionShareDeps, PositionShareService } from './positionShareSer
 import { shareDecision } from './shareDecision';
 
 const DOT: ShownPosition = {
-  ...{ lat: 50.45, lon: 30.52, accuracyM: 20, headingRad: 0.5, speedMps: 10 },
-  ...{ timestamp: 0, source: 'dr', trust: 'TRUSTED' },
+  lat: 50.45,
+  lon: 30.52,
+  accuracyM: 20,
+  headingRad: 0.5,
+  speedMps: 10,
+  timestamp: 0,
+  source: 'dr',
+  trust: 'TRUSTED',
 };
 const IDLE = { state: 'idle', current: null } as const;
 const TRIP = { state: 'recording', current: { startReason: 'engine' } } as const;
@@ -79,13 +85,19 @@ async function createShare(trip: ReturnType<PositionShareDeps['recorder']['getSn
     adapter: null,
   });
   const share = new PositionShareService({
-    ...{ position, recorder, link },
+    position,
+    recorder,
+    link,
     notify: kind => notices.push(kind) > 0,
     note: text => notes.push(text),
   });
   await settle();
   return {
-    ...{ share, notes, notices, recorder, link },
+    share,
+    notes,
+    notices,
+    recorder,
+    link,
     state: () => share.getSnapshot().state,
     /** The dot moves, so long after the one before. */
     async show(change: Partial<ShownPosition>, afterMs = 1000) {

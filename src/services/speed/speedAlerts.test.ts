@@ -43,7 +43,9 @@ function rig() {
       more: Partial<ShownPosition> = {},
     ) {
       position = {
-        ...{ accuracyM: 8, source: 'dr', ...more },
+        accuracyM: 8,
+        source: 'dr',
+        ...more,
         timestamp: second * 1000,
         speedMps: kph === undefined ? undefined : kph / 3.6,
         speedLimit: limitKph === undefined ? undefined : { kph: limitKph, tagged: true },

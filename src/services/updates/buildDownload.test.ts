@@ -55,7 +55,9 @@ async function withNewBuild() {
   app.downloads.fake.serve(offer.url, offer.content);
   const folder = `${app.files.cacheUri}/app-update`;
   return {
-    ...{ app, opened, ...offer },
+    app,
+    opened,
+    ...offer,
     shown: () => app.state().download,
     kept: () => app.files.list(folder).map(({ name }) => name),
     file: `${folder}/${encodeURIComponent(offer.record.file)}`,

@@ -82,8 +82,15 @@ test.each<[Partial<ReloadFacts>, string | null]>([
   [{ downloading: true }, 'download'],
 ])('%o holds the restart back: %s', (facts, blocker) => {
   const quiet: ReloadFacts = {
-    ...{ jsPending: true, backgroundSinceMs: 4000, now: 10_000, recorder: 'idle', link: 'idle' },
-    ...{ route: false, carScreen: false, speedMps: 0, downloading: false },
+    jsPending: true,
+    backgroundSinceMs: 4000,
+    now: 10_000,
+    recorder: 'idle',
+    link: 'idle',
+    route: false,
+    carScreen: false,
+    speedMps: 0,
+    downloading: false,
   };
   expect(reloadBlocker({ ...quiet, ...facts })).toBe(blocker);
 });

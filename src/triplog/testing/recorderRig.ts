@@ -11,8 +11,12 @@ import { TripRecorder } from '../tripRecorder';
 import { readLog } from './readLog';
 
 const QUIET_LINK = {
-  ...{ link: 'idle', activeDeviceId: 'test', engine: 'unknown' },
-  ...{ adapter: null, vehicle: null, stats: null },
+  link: 'idle',
+  activeDeviceId: 'test',
+  engine: 'unknown',
+  adapter: null,
+  vehicle: null,
+  stats: null,
 };
 
 /** A recorder between a link and sensors that say what the test says, on a clock that the test moves. */

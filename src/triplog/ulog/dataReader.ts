@@ -6,9 +6,18 @@ const MESSAGE_HEADER_BYTES = 3;
 const TWO_POW_32 = 2 ** 32;
 
 const SIZES: Record<FieldType, number> = {
-  ...{ int8_t: 1, int16_t: 2, int32_t: 4, int64_t: 8 },
-  ...{ uint8_t: 1, uint16_t: 2, uint32_t: 4, uint64_t: 8 },
-  ...{ float: 4, double: 8, bool: 1, char: 1 },
+  int8_t: 1,
+  int16_t: 2,
+  int32_t: 4,
+  int64_t: 8,
+  uint8_t: 1,
+  uint16_t: 2,
+  uint32_t: 4,
+  uint64_t: 8,
+  float: 4,
+  double: 8,
+  bool: 1,
+  char: 1,
 };
 
 const READ: Partial<Record<FieldType, (view: DataView, at: number) => number>> = {

@@ -25,7 +25,9 @@ function startServer() {
   http.serve(({ method, url, headers, body = '' }) => {
     const lower = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]);
     const answer = server.answer({
-      ...{ method, path: url.slice(BASE_URL.length), headers: Object.fromEntries(lower) },
+      method,
+      path: url.slice(BASE_URL.length),
+      headers: Object.fromEntries(lower),
       body: typeof body === 'string' ? new TextEncoder().encode(body) : body,
     });
     if (answer === 'cut') throw new PlatformError('network', 'no connection');
@@ -47,7 +49,10 @@ function createPhone({ trips = 0 } = {}) {
   const createUploader = () =>
     new TripUploader({
       ...transport,
-      ...{ baseUrl: BASE_URL, store: kvStore, secrets: transport.uploadSecrets, now: () => 5 },
+      baseUrl: BASE_URL,
+      store: kvStore,
+      secrets: transport.uploadSecrets,
+      now: () => 5,
       network: transport.networkKind,
       recorder: { getSnapshot: recorder.getSnapshot, tripUri: fileName => recorder.tripUri({ fileName }) },
       removeTrip(fileName) {
@@ -93,8 +98,14 @@ test('sends all trips, the oldest first, and deletes those that arrived', async 
   expect(new TextDecoder().decode(server.logs.get(`logs/testers/anna/${oldest}`))).toBe(oldestBytes);
   expect(recorder.getSnapshot().trips.map(({ fileName }) => fileName)).toEqual([middle]);
   expect(uploader.getSnapshot()).toEqual({
-    ...{ name: 'anna', wifiOnly: true, status: 'idle', current: null, sentCount: 2 },
-    ...{ uploaded: {}, refused: { [middle]: 'no room' }, lastError: null },
+    name: 'anna',
+    wifiOnly: true,
+    status: 'idle',
+    current: null,
+    sentCount: 2,
+    uploaded: {},
+    refused: { [middle]: 'no room' },
+    lastError: null,
   });
   expect(uploader.pending()).toEqual([]);
 });

@@ -47,19 +47,20 @@ export const NAME_PATTERNS: readonly BrandPattern[] = [
 
 /** How the names of BLE adapters begin, in the letters they are advertised in: browsers compare them exactly. */
 export const NAME_PREFIXES: readonly string[] = [
-  ...[
-    'OBD',
-    'ELM',
-    'V-LINK',
-    'vLinker',
-    'IOS-Vlink',
-    'Android-Vlink',
-    'Vgate',
-    'VEEPEAK',
-    'Veepeak',
-    'LELink',
-  ],
-  ...['Carista', 'KONNWEI', 'Viecar', 'UniCarScan'],
+  'OBD',
+  'ELM',
+  'V-LINK',
+  'vLinker',
+  'IOS-Vlink',
+  'Android-Vlink',
+  'Vgate',
+  'VEEPEAK',
+  'Veepeak',
+  'LELink',
+  'Carista',
+  'KONNWEI',
+  'Viecar',
+  'UniCarScan',
 ];
 
 /** Adapters with a language of their own. */

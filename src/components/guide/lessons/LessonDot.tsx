@@ -22,24 +22,54 @@ interface DotLook extends StatusLook {
 
 const STATES: Record<DotState, DotLook> = {
   ok: {
-    ...{ chip: 'dotChipOk', color: 'ok', label: 'sOk', source: 'srcGnss', accuracyM: 5, r: 14 },
-    ...{ app: 'dotOkApp', you: 'dotOkYou' },
+    chip: 'dotChipOk',
+    color: 'ok',
+    label: 'sOk',
+    source: 'srcGnss',
+    accuracyM: 5,
+    r: 14,
+    app: 'dotOkApp',
+    you: 'dotOkYou',
   },
   approx: {
-    ...{ chip: 'dotChipApprox', color: 'warn', label: 'sApprox', source: 'dotSourceCell' },
-    ...{ accuracyM: 300, r: 74, app: 'dotApproxApp', you: 'dotApproxYou' },
+    chip: 'dotChipApprox',
+    color: 'warn',
+    label: 'sApprox',
+    source: 'dotSourceCell',
+    accuracyM: 300,
+    r: 74,
+    app: 'dotApproxApp',
+    you: 'dotApproxYou',
   },
   nofix: {
-    ...{ chip: 'dotChipNoFix', color: 'idle', label: 'sNoFix', source: 'srcDR', accuracyM: 40, r: 36 },
-    ...{ app: 'dotNoFixApp', you: 'dotNoFixYou' },
+    chip: 'dotChipNoFix',
+    color: 'idle',
+    label: 'sNoFix',
+    source: 'srcDR',
+    accuracyM: 40,
+    r: 36,
+    app: 'dotNoFixApp',
+    you: 'dotNoFixYou',
   },
   spoof: {
-    ...{ chip: 'dotChipSpoof', color: 'bad', label: 'sUntrusted', source: 'srcDR', accuracyM: 25, r: 28 },
-    ...{ app: 'dotSpoofApp', you: 'dotSpoofYou' },
+    chip: 'dotChipSpoof',
+    color: 'bad',
+    label: 'sUntrusted',
+    source: 'srcDR',
+    accuracyM: 25,
+    r: 28,
+    app: 'dotSpoofApp',
+    you: 'dotSpoofYou',
   },
   reacq: {
-    ...{ chip: 'dotChipReacq', color: 'warn', label: 'sReacq', source: 'srcVerify', accuracyM: 20, r: 22 },
-    ...{ app: 'dotReacqApp', you: 'dotReacqYou' },
+    chip: 'dotChipReacq',
+    color: 'warn',
+    label: 'sReacq',
+    source: 'srcVerify',
+    accuracyM: 20,
+    r: 22,
+    app: 'dotReacqApp',
+    you: 'dotReacqYou',
   },
 };
 
@@ -115,7 +145,11 @@ function Ghost() {
 }
 
 const GHOST_BUTTON: ViewStyle = {
-  ...{ left: 10, right: 10, bottom: 10, height: 36, maxWidth: '100%' },
+  left: 10,
+  right: 10,
+  bottom: 10,
+  height: 36,
+  maxWidth: '100%',
   alignItems: 'center',
   borderRadius: 18,
 };

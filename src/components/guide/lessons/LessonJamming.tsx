@@ -94,7 +94,7 @@ export function LessonJamming() {
           { value: 'without', label: t('jamWithoutAdapter') },
         ]}
       />
-      <MiniMap {...MAP} marks={<Drive {...{ row, stage, withAdapter }} />}>
+      <MiniMap {...MAP} marks={<Drive row={row} stage={stage} withAdapter={withAdapter} />}>
         <StatusPillMock {...row} trusted={stage === 0} />
         {row.since ? <SinceTrustedMock {...row.since} /> : null}
         {isCarShown(stage, withAdapter) ? (
@@ -170,7 +170,10 @@ function Drive({ row, stage, withAdapter }: DriveProps) {
       {carOpacity > 0 ? <CarGlyph {...car} rotate={car.headingDeg} opacity={carOpacity} /> : null}
       {ringOpacity > 0 ? (
         <Circle
-          {...{ cx: OTHER_STREET_X, cy: dot.y, r: 9, fill: 'none' }}
+          cx={OTHER_STREET_X}
+          cy={dot.y}
+          r={9}
+          fill={'none'}
           stroke={warn.c}
           strokeWidth={2.5}
           opacity={ringOpacity}

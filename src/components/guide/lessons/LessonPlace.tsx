@@ -81,7 +81,9 @@ function SetPositionTab({ onRestart }: { onRestart(): void }) {
     <>
       <LessonIntro>{t('placeSetIntro')}</LessonIntro>
       <PlacingMap
-        {...{ step, onStep: setStep, onCancel: onRestart }}
+        step={step}
+        onStep={setStep}
+        onCancel={onRestart}
         car={PLACE_CAR}
         dot={PLACE_DOT}
         startAt={pin}
@@ -179,7 +181,9 @@ function PoseTab({ onRestart }: { onRestart(): void }) {
     <>
       <LessonIntro>{t('poseIntro')}</LessonIntro>
       <PlacingMap
-        {...{ step, onStep: setStep, onCancel: onRestart }}
+        step={step}
+        onStep={setStep}
+        onCancel={onRestart}
         view={POSE_VIEW}
         car={POSE_CAR}
         carVisible={isElsewhere}

@@ -127,7 +127,8 @@ export function LessonRoute() {
         ) : null}
         {pin && !route && !isSearching ? (
           <DroppedPinCard
-            {...{ pin, car }}
+            pin={pin}
+            car={car}
             onClose={() => setPlans({})}
             onPlace={() => setPlans({ placing: { ...pin, headingDeg: null } })}
             onRoute={() => routeTo(pin)}
@@ -159,7 +160,8 @@ export function LessonRoute() {
         ) : null}
         {isSearching ? (
           <SearchPicture
-            {...{ car, picked }}
+            car={car}
+            picked={picked}
             onPick={place => setPlans({ picked: place })}
             onRoute={place => routeTo(place.at)}
           />
@@ -178,8 +180,8 @@ export function LessonRoute() {
 function PlacedMark({ x, y, headingDeg }: Point & { headingDeg: number | null }) {
   return (
     <>
-      {headingDeg === null ? null : <PlacedArrow {...{ x, y, headingDeg }} />}
-      <PinDot {...{ x, y }} halo={false} />
+      {headingDeg === null ? null : <PlacedArrow x={x} y={y} headingDeg={headingDeg} />}
+      <PinDot x={x} y={y} halo={false} />
     </>
   );
 }

@@ -45,7 +45,8 @@ export function LessonVoice() {
           <RouteBanner
             route={route.snapshot}
             nowMs={route.nowMs}
-            {...{ muted, offPhone }}
+            muted={muted}
+            offPhone={offPhone}
             onStop={() => {}}
             onToggleVoice={level > 0 ? toggle : undefined}
           />

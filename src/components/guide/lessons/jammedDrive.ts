@@ -28,12 +28,22 @@ export const JAM_STAGE_LABELS = [
 export const JAM_STAGE_DISTANCES = [20, 75, 150, 265, 350];
 
 const trusted: JamStage = {
-  ...{ color: 'ok', label: 'sOk', source: 'srcGnss', accuracyM: 5, r: 9 },
-  ...{ app: 'jamOkApp', you: 'dotOkYou' },
+  color: 'ok',
+  label: 'sOk',
+  source: 'srcGnss',
+  accuracyM: 5,
+  r: 9,
+  app: 'jamOkApp',
+  you: 'dotOkYou',
 };
 const back: JamStage = {
-  ...{ color: 'warn', label: 'sReacq', source: 'srcVerify', accuracyM: 8, r: 9 },
-  ...{ app: 'jamBackApp', you: 'dotReacqYou' },
+  color: 'warn',
+  label: 'sReacq',
+  source: 'srcVerify',
+  accuracyM: 8,
+  r: 9,
+  app: 'jamBackApp',
+  you: 'dotReacqYou',
 };
 const byCar = { color: 'idle', label: 'sNoFix', source: 'srcDR' } as const;
 const stuck = { color: 'idle', label: 'sNoFix', source: 'jamLastGps', hold: true } as const;
@@ -41,16 +51,29 @@ const stuck = { color: 'idle', label: 'sNoFix', source: 'jamLastGps', hold: true
 export const JAM_STAGES: readonly JamStage[] = [
   trusted,
   {
-    ...{ ...byCar, accuracyM: 12, r: 14, since: { minutes: 0, backM: 250 } },
-    ...{ app: 'jamJammedApp', you: 'dotOkYou' },
+    ...byCar,
+    accuracyM: 12,
+    r: 14,
+    since: { minutes: 0, backM: 250 },
+    app: 'jamJammedApp',
+    you: 'dotOkYou',
   },
   {
-    ...{ ...byCar, accuracyM: 40, r: 34, since: { minutes: 4, backM: 2300 }, alt: true },
-    ...{ app: 'jamLaterApp', you: 'jamLaterYou' },
+    ...byCar,
+    accuracyM: 40,
+    r: 34,
+    since: { minutes: 4, backM: 2300 },
+    alt: true,
+    app: 'jamLaterApp',
+    you: 'jamLaterYou',
   },
   {
-    ...{ ...byCar, accuracyM: 15, r: 16, since: { minutes: 6, backM: 3100 } },
-    ...{ app: 'jamTurnApp', you: 'jamTurnYou' },
+    ...byCar,
+    accuracyM: 15,
+    r: 16,
+    since: { minutes: 6, backM: 3100 },
+    app: 'jamTurnApp',
+    you: 'jamTurnYou',
   },
   back,
 ];
@@ -58,16 +81,28 @@ export const JAM_STAGES: readonly JamStage[] = [
 export const JAM_STAGES_NO_ADAPTER: readonly JamStage[] = [
   trusted,
   {
-    ...{ ...stuck, accuracyM: 300, r: 46, since: { minutes: 0 } },
-    ...{ app: 'jamNoAdJammedApp', you: 'jamNoAdJammedYou' },
+    ...stuck,
+    accuracyM: 300,
+    r: 46,
+    since: { minutes: 0 },
+    app: 'jamNoAdJammedApp',
+    you: 'jamNoAdJammedYou',
   },
   {
-    ...{ ...stuck, accuracyM: 3600, r: 210, since: { minutes: 4 } },
-    ...{ app: 'jamNoAdLaterApp', you: 'jamNoAdLaterYou' },
+    ...stuck,
+    accuracyM: 3600,
+    r: 210,
+    since: { minutes: 4 },
+    app: 'jamNoAdLaterApp',
+    you: 'jamNoAdLaterYou',
   },
   {
-    ...{ ...stuck, accuracyM: 5400, r: 260, since: { minutes: 6 } },
-    ...{ app: 'jamNoAdTurnApp', you: 'jamNoAdTurnYou' },
+    ...stuck,
+    accuracyM: 5400,
+    r: 260,
+    since: { minutes: 6 },
+    app: 'jamNoAdTurnApp',
+    you: 'jamNoAdTurnYou',
   },
   { ...back, app: 'jamNoAdBackApp' },
 ];

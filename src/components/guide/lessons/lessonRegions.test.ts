@@ -26,7 +26,10 @@ it('lists the driver’s regions before those on offer, the whole country first'
     lessonRegions(known(yours, [...yours, ...others, ...offered]), words);
   expect(listed().map(({ name }) => name)).toEqual(['Ґанок', 'Ім', 'Їжа', 'Одеська', 'Яр']);
   expect(listed(region('ukraine', 'Україна'))[0]).toEqual({
-    ...{ id: 'ukraine', name: 'Україна', size: 7, osmDate: 'new' },
+    id: 'ukraine',
+    name: 'Україна',
+    size: 7,
+    osmDate: 'new',
   });
 });
 

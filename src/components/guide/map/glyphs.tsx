@@ -46,7 +46,15 @@ export function Puck({ x, y, r, trusted = true, headingDeg }: PuckProps) {
     <>
       <Circle {...at} {...circle} r={Math.max(r, SMALLEST_CIRCLE)} fill={fill} stroke={fill} />
       {headingDeg === undefined ? null : (
-        <Wedge {...{ x, y, headingDeg, fill, ring }} shape={CONE} fillOpacity={CONE_FILL_OPACITY} />
+        <Wedge
+          x={x}
+          y={y}
+          headingDeg={headingDeg}
+          fill={fill}
+          ring={ring}
+          shape={CONE}
+          fillOpacity={CONE_FILL_OPACITY}
+        />
       )}
       <Circle cx={x} cy={y + 2} r={PUCK_OUTER} fill="#000000" fillOpacity={0.12} />
       {trusted && halo.opacity > 0 ? (
@@ -125,7 +133,7 @@ interface RingedDotProps {
 }
 
 function RingedDot({ cx, cy, r, ring, fill, color }: RingedDotProps) {
-  return <Circle {...{ cx, cy }} r={r + ring / 2} fill={fill} stroke={color} strokeWidth={ring} />;
+  return <Circle cx={cx} cy={cy} r={r + ring / 2} fill={fill} stroke={color} strokeWidth={ring} />;
 }
 
 export function RouteLine({ d }: { d: string }) {

@@ -72,9 +72,18 @@ export class MemoryRoadGraph implements RoadGraph, RouteGraph {
     const [from, to] = [this.nodeOf(points[0]), this.nodeOf(points.at(-1)!)];
     const id = this.edges.length;
     this.edges.push({
-      ...{ id, wayId, from: from.id, to: to.id, lengthM: cum[cum.length - 1] },
-      ...{ cls, oneway: oneway ?? Oneway.none, flags: flags ?? 0, maxspeedKph: maxspeedKph ?? 0 },
-      ...{ lonLat, xy, cum },
+      id,
+      wayId,
+      from: from.id,
+      to: to.id,
+      lengthM: cum[cum.length - 1],
+      cls,
+      oneway: oneway ?? Oneway.none,
+      flags: flags ?? 0,
+      maxspeedKph: maxspeedKph ?? 0,
+      lonLat,
+      xy,
+      cum,
     });
     from.edges.push({ edge: id, end: 0 });
     to.edges.push({ edge: id, end: 1 });

@@ -58,7 +58,11 @@ export function useMapCamera(input: MapCameraInput): MapCameraControl {
   const shown = shownMode(mode, { headingUpRad, isMoving: isMoving(position) });
   const native = nativeCamera({
     ...input,
-    ...{ mode: mapReady && !ghostView ? shown : 'free', hasMoved: hasMoved.current, position, view, window },
+    mode: mapReady && !ghostView ? shown : 'free',
+    hasMoved: hasMoved.current,
+    position,
+    view,
+    window,
   });
 
   // Children's effects run first: the map view has stopped following when the camera gets another move.
@@ -66,8 +70,12 @@ export function useMapCamera(input: MapCameraInput): MapCameraControl {
     const now = dot.getSnapshot();
     director.update({
       ...input,
-      ...{ shownMode: shown, modeCamera: modeCamera(shown, zoomOffset), view },
-      ...{ position: now, ghost: refusedFix(now), route: routes.getSnapshot() },
+      shownMode: shown,
+      modeCamera: modeCamera(shown, zoomOffset),
+      view,
+      position: now,
+      ghost: refusedFix(now),
+      route: routes.getSnapshot(),
       askedBearing:
         shown !== 'follow-heading' ? 0 : headingUpRad === null ? null : mapBearingDeg(headingUpRad),
       log: input.logCamera,

@@ -23,8 +23,17 @@ const isSameLine = sameBy((route: RouteSnapshot | null) => {
   const { plan, destination, stops, passedStop, alternatives, replanning, guidance } = route ?? {};
   const { state, passedIndex, nextIndex, progressAt } = guidance ?? {};
   return [
-    ...[plan, destination, stops, passedStop?.stop, alternatives, replanning],
-    ...[state, passedIndex, nextIndex, progressAt?.lat, progressAt?.lon],
+    plan,
+    destination,
+    stops,
+    passedStop?.stop,
+    alternatives,
+    replanning,
+    state,
+    passedIndex,
+    nextIndex,
+    progressAt?.lat,
+    progressAt?.lon,
   ];
 });
 

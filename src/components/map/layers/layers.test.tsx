@@ -56,7 +56,12 @@ const places = Array.from({ length: 600 }, (_, i) => place(46 + i / 1000));
 const plan = { coordinates: places } as RouteSnapshot['plan'];
 const guidance = { state: 'on', passedIndex: 3, progressAt: place(46.0032), nextIndex: 0 } as GuidanceStep;
 const ROUTE = {
-  ...{ destination: places[599], stops: [], status: 'active', replanning: false, plan, guidance },
+  destination: places[599],
+  stops: [],
+  status: 'active',
+  replanning: false,
+  plan,
+  guidance,
   alternatives: [150, -150].map(deltaS => ({ plan, deltaS, labelAt: places[9] })),
 } as unknown as RouteSnapshot;
 const CAMERAS = places.slice(0, 9).map((at, id): SpeedCamera => ({ id, listed: true, ...at }));

@@ -27,19 +27,26 @@ export function provideMapServices(): MapServices {
   const changed = new Emitter();
   const advanced = new Emitter<[AdvanceEvent]>();
   const position = {
-    ...{ getSnapshot: () => known.position, subscribe: changed.on, onAdvance: advanced.on },
+    getSnapshot: () => known.position,
+    subscribe: changed.on,
+    onAdvance: advanced.on,
     getParkedCar: () => known.parkedCar,
   };
   const routes = {
-    ...{ getSnapshot: () => known.route, subscribe: changed.on },
+    getSnapshot: () => known.route,
+    subscribe: changed.on,
     chooseAlternative: (index: number) => void chosen.push(index),
   };
   const settings = { showParticles: false };
   const puckFeed = new PuckFeeder({ position });
   puckFeed.start();
   const runtime = {
-    ...{ position, routes, puckFeed, sensors: { imu: new Emitter() } },
-    ...{ getDevSettings: () => settings, subscribeDevSettings: () => () => {} },
+    position,
+    routes,
+    puckFeed,
+    sensors: { imu: new Emitter() },
+    getDevSettings: () => settings,
+    subscribeDevSettings: () => () => {},
   };
   provideRuntime(() => runtime as unknown as AppRuntime);
   return {

@@ -49,7 +49,9 @@ export async function makeRelease({ date, common, regions }: Contents): Promise<
   }
   for (const [region, { tiles, graph, search }] of Object.entries(regions)) {
     catalog.regions.push({
-      ...{ region, name: { uk: region, en: region }, bounds: [22, 44, 40, 52] },
+      region,
+      name: { uk: region, en: region },
+      bounds: [22, 44, 40, 52],
       ...(await add(`${region}.pmtiles`, tiles)),
       ...(graph !== undefined && { graph: await add(`${region}.graph.bin`, graph) }),
       ...(search !== undefined && { search: await add(`${region}.search.bin`, search) }),

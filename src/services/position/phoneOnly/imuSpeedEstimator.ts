@@ -110,8 +110,14 @@ export class ImuSpeedEstimator {
       tUs: sample.tUs,
       speedMps: isKnown ? filter.speedMps : undefined,
       sigmaMps: filter.sigmaMps,
-      ...{ stopped, axisLocked, direction: this.direction, turnSpeedMps },
-      ...{ yawRate, valid, accelAlongMS2, vibrationMS2 },
+      stopped,
+      axisLocked,
+      direction: this.direction,
+      turnSpeedMps,
+      yawRate,
+      valid,
+      accelAlongMS2,
+      vibrationMS2,
     };
   }
 

@@ -216,7 +216,10 @@ export class PhoneNavigator {
     if (headingRad === undefined) return;
     this.lastAnchorUs = tUs;
     this.place({
-      ...{ lat, lon, headingRad, posSigmaM: Math.max(LEAST_ANCHOR_SIGMA_M, hAccM) },
+      lat,
+      lon,
+      headingRad,
+      posSigmaM: Math.max(LEAST_ANCHOR_SIGMA_M, hAccM),
       headingSigmaRad:
         course === undefined ? NO_COURSE_SIGMA_RAD : Math.max(LEAST_COURSE_SIGMA_RAD, courseAccRad ?? 0),
     });

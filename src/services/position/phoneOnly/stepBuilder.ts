@@ -32,7 +32,12 @@ export class StepBuilder {
     this.valid &&= valid;
     if (this.dtS < this.config.stepS) return null;
     const step = {
-      ...{ tUs, dtS: this.dtS, speedMps, yawRate: this.yaw / this.dtS, valid: this.valid, stopped },
+      tUs,
+      dtS: this.dtS,
+      speedMps,
+      yawRate: this.yaw / this.dtS,
+      valid: this.valid,
+      stopped,
       moving: vibrationMS2 >= this.config.movingVibMS2,
     };
     this.dtS = 0;

@@ -41,14 +41,12 @@ function createFeeder() {
           ? null
           : {
               ...eastOf(eastM),
-              ...{
-                headingRad: EAST,
-                speedMps: 20,
-                accuracyM: 5,
-                timestamp: 0,
-                source: 'dr',
-                trust: 'TRUSTED',
-              },
+              headingRad: EAST,
+              speedMps: 20,
+              accuracyM: 5,
+              timestamp: 0,
+              source: 'dr',
+              trust: 'TRUSTED',
               ...change,
             };
       changes.emit();

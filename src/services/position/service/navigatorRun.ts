@@ -82,7 +82,9 @@ export function applyPlacing(s: PositionState): void {
   if (!placing || !s.host.nav) return;
   const { lat, lon, headingRad } = placing;
   s.host.setPosition({
-    ...{ lat, lon, headingRad },
+    lat,
+    lon,
+    headingRad,
     posSigmaM: USER_POSITION_SIGMA_M,
     headingSigmaRad: USER_HEADING_SIGMA_RAD,
   });

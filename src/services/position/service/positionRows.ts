@@ -37,7 +37,11 @@ export function logPosition(s: PositionState, position: ShownPosition, behindUs:
     updates: s.timing.takeInterval(),
     graphBuilt: run.graph?.builtAt ?? 0,
     top: clusters.slice(0, MAPMATCH_TOP).map(({ weight, lat, lon, headingRad, spreadM }) => ({
-      ...{ weight, latDeg: lat, lonDeg: lon, headingRad, spreadM },
+      weight,
+      latDeg: lat,
+      lonDeg: lon,
+      headingRad,
+      spreadM,
     })),
   });
 }

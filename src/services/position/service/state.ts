@@ -192,7 +192,8 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       ? new Roadside({
           open: openLimitGraph,
           activeKey: () => s.run.graph?.key ?? null,
-          ...{ cameras, note },
+          cameras,
+          note,
         })
       : null,
     capture: null,

@@ -15,7 +15,10 @@ export function townMap() {
   let key = 'town:1';
   let changed = () => {};
   const entry = (): SharedRoadGraph => ({
-    ...{ key, region: 'town', graph: openTown(), file: { path: '/town', centre: CENTRE } },
+    key,
+    region: 'town',
+    graph: openTown(),
+    file: { path: '/town', centre: CENTRE },
     close() {},
   });
   const roadGraph: NonNullable<NavigatorServiceDeps['roadGraph']> = {

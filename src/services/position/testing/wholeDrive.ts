@@ -84,7 +84,11 @@ export async function followTrip(
   );
   const outcome: Outcome = { dotM: [], puckM: [], trustedAfterS: [], notes: [] };
   const service = new NavigatorService({
-    ...{ sensors: phone.sensors, link, nowUs: time.nowUs, nowMs: time.nowMs, every: time.every },
+    sensors: phone.sensors,
+    link,
+    nowUs: time.nowUs,
+    nowMs: time.nowMs,
+    every: time.every,
     calibration: new CalibrationStore(store, { model: 'test', os: 'android 15' }),
     note: text => outcome.notes.push(text),
     ...options,

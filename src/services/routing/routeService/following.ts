@@ -181,7 +181,13 @@ function beginAgain(s: RouteState, position: ShownPosition): void {
 function fixOf(position: ShownPosition): GuidanceFix {
   const { lat, lon, timestamp: tMs, accuracyM, headingRad, speedMps, mapMatch } = position;
   return {
-    ...{ lat, lon, tMs, accuracyM, headingRad, speedMps, mapMatch },
+    lat,
+    lon,
+    tMs,
+    accuracyM,
+    headingRad,
+    speedMps,
+    mapMatch,
     reliable: isReliable(position),
     speaksFromM: speaksFromM(position),
   };

@@ -15,8 +15,14 @@ const APPS = `${ORIGIN}/apps/android`;
 export async function newBuild(change: Partial<LatestBuild> = {}) {
   const content = `build ${change.build ?? 121}`;
   const record = {
-    ...{ build: 121, file: 'vurov 121+.apk', size: content.length, md5: await md5(content) },
-    ...{ platform: 'android', runtime: '2', version: '1.1.0', date: '2025-03-14T07:15:00Z' },
+    build: 121,
+    file: 'vurov 121+.apk',
+    size: content.length,
+    md5: await md5(content),
+    platform: 'android',
+    runtime: '2',
+    version: '1.1.0',
+    date: '2025-03-14T07:15:00Z',
     ...change,
   };
   return { record, content, url: `${APPS}/${encodeURIComponent(record.file)}` };
@@ -33,8 +39,13 @@ export function startUpdatesApp(options: Parameters<typeof startApp>[0] = {}) {
   const center = new UpdateCenter({ maps: app.offlineMaps, origin: ORIGIN });
   running = center;
   return {
-    ...{ ...app, center, state: center.store.getUpdateCenter },
-    ...{ network: network.fake, permissions: permissions.fake, screens: screens.fake, script: script.fake },
+    ...app,
+    center,
+    state: center.store.getUpdateCenter,
+    network: network.fake,
+    permissions: permissions.fake,
+    screens: screens.fake,
+    script: script.fake,
     /** Makes this what the server says of the newest build; null: nothing is published. */
     announce(record: unknown, status = record === null ? 404 : 200) {
       app.http.fake.serve(({ url }) =>

@@ -23,7 +23,12 @@ function start(ids: number[]) {
     ids: ids
       .filter(id => inSlice(id, slice, 11))
       .map(id => ({ id, count: 20, hz: 20, lengths: [8], last: [] })),
-    ...{ idDigits: 3, frames: 0, durationMs: 1000, chars: 0, bufferFull: 0, other: 0 },
+    idDigits: 3,
+    frames: 0,
+    durationMs: 1000,
+    chars: 0,
+    bufferFull: 0,
+    other: 0,
   });
   car.survey = answer;
   const discovery = new CanDiscovery({

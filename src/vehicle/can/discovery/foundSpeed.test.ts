@@ -14,9 +14,18 @@ import {
 const KEY = 'found/1d0/8/b0be16s0x0.01o0+b2be16s0x0.01o0+b4be16s0x0.01o0+b6be16s0x0.01o0/w1032';
 
 const found = (...fields: Partial<SpeedField>[]): FoundSpeed => ({
-  ...{ id: 0x1d0, len: 8, pairs: 120, rangeKph: 50 },
+  id: 0x1d0,
+  len: 8,
+  pairs: 120,
+  rangeKph: 50,
   fields: fields.map((field, i) => ({
-    ...{ byte: 2 * i, endian: 'be', shift: 0, bits: 16, kphPerCount: 0.01, offset: 0, r: 0.999 },
+    byte: 2 * i,
+    endian: 'be',
+    shift: 0,
+    bits: 16,
+    kphPerCount: 0.01,
+    offset: 0,
+    r: 0.999,
     ...field,
   })),
 });

@@ -44,9 +44,9 @@ export const isFoundSpeed = isRecordOf({
 
 /** km/h per count as carmakers choose them. A fitted scale is taken for the first one that it is near to. */
 const COMMON_SCALES = [
-  ...[0.01, 0.02, 0.025, 0.03125, 0.04, 0.05, 0.0625, 0.1, 0.125, 0.25, 0.5, 1],
+  0.01, 0.02, 0.025, 0.03125, 0.04, 0.05, 0.0625, 0.1, 0.125, 0.25, 0.5, 1,
   // 0.01 mph, 0.0375 mph and 0.01 m/s.
-  ...[0.016093, 0.06035, 0.036],
+  0.016093, 0.06035, 0.036,
 ];
 const SCALE_TOLERANCE = 0.02;
 

@@ -6,8 +6,18 @@ import { SIGNALS } from '../profiles/signalDatabase';
 import { CarStateDecoder, type CarStateReading } from './carStateDecoder';
 
 const EMPTY: CanProfile = {
-  ...{ key: 'test', make: 'test', mapping: 'test', dbc: 'test', dbcOnly: false },
-  ...{ speed: [], gear: [], steer: [], brake: [], yaw: [], ids: new Map(), speedIds: [] },
+  key: 'test',
+  make: 'test',
+  mapping: 'test',
+  dbc: 'test',
+  dbcOnly: false,
+  speed: [],
+  gear: [],
+  steer: [],
+  brake: [],
+  yaw: [],
+  ids: new Map(),
+  speedIds: [],
 };
 
 const firstByte = (id: number): Reader<number> => ({ id, read: data => data[0] ?? Number.NaN });

@@ -38,8 +38,13 @@ export class ExactCar {
       this.alongM += mps / 10;
       this.tUs += 100_000;
       take({
-        ...{ tUs: this.tUs, dtS: 0.1, speedMps: mps * reads, yawRate: -10 * wrap(this.heading - before) },
-        ...{ valid: true, stopped: false, moving: true },
+        tUs: this.tUs,
+        dtS: 0.1,
+        speedMps: mps * reads,
+        yawRate: -10 * wrap(this.heading - before),
+        valid: true,
+        stopped: false,
+        moving: true,
       });
     }
     return this;

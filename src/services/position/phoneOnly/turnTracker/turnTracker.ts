@@ -169,16 +169,25 @@ export class TurnTracker {
     const { e, n, heading } = position(best, this.reckoner.psi);
     const total = this.hyps.reduce((sum, { logW }) => sum + exp(logW), 0);
     return {
-      ...{ e, n, headingRad: heading, sigmaM: Math.sqrt(best.pss) },
-      ...{ hypotheses: this.hyps.length, share: exp(best.logW) / total, k: best.k },
+      e,
+      n,
+      headingRad: heading,
+      sigmaM: Math.sqrt(best.pss),
+      hypotheses: this.hyps.length,
+      share: exp(best.logW) / total,
+      k: best.k,
     };
   }
 
   hypotheses(): HypothesisView[] {
     return this.hyps.map(h => ({
       ...position(h, this.reckoner.psi),
-      ...{ logW: h.logW, free: h.edge === null, sigma: Math.sqrt(h.pss) },
-      ...{ k: h.k, overrun: h.overrunM, ledger: h.ledger },
+      logW: h.logW,
+      free: h.edge === null,
+      sigma: Math.sqrt(h.pss),
+      k: h.k,
+      overrun: h.overrunM,
+      ledger: h.ledger,
     }));
   }
 }
