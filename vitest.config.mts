@@ -11,8 +11,6 @@ export default defineConfig({
     mainFields: ['browser', 'module', 'main'],
   },
   test: {
-    // What was read of a package once needs no second reading in the next run.
-    experimental: { fsModuleCache: true },
     // Only a hang should fail by time: machines differ, and this one may be busy.
     testTimeout: 60_000,
     // These import react-native, which Node can't read.
