@@ -3,6 +3,7 @@ import type { GnssLagEstimate } from './gnssLag';
 import type { ImuSample } from './imu';
 import type { EngineState, NavFix, NavSpeed } from './inputs';
 import type { TrustState } from './integrity/judge';
+import { setSpeedScalePrior } from './navigator/carPlace';
 import type { NavConfig } from './navigator/config';
 import { estimate, mapMatchParticles } from './navigator/estimate';
 import { onFix } from './navigator/fixes';
@@ -69,9 +70,8 @@ export class Navigator {
     this.s.wheelYaw = on;
   }
 
-  /** What earlier drives taught of this car's speed; it serves the next start of the filter. */
   setSpeedScalePrior(ks: number, ksVar: number): void {
-    this.s.speedScale = { ks, ksVar };
+    setSpeedScalePrior(this.s, ks, ksVar);
   }
 
   setRoadGraph(graph: NavRoadGraph | null, config: Partial<MapMatchConfig> = {}): void {

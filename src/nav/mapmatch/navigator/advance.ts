@@ -11,8 +11,6 @@ import type { Step } from './step';
 
 /** Over a longer step the last turn rate says nothing. */
 const MAX_YAW_STEP_S = 0.2;
-/** After so long without a reading the car may have driven on, or not. */
-const ANCHOR_BLIND_US = 60_000_000;
 const LONG_GAP_S = 30;
 const CAPPED_STEP_S = 1;
 /** A phone that sleeps so briefly may have slept through a green light. */
@@ -56,7 +54,7 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   step.paused = step.yawRate === null && !step.standing && s.lastYaw.valid && silent;
 
   count(s, step);
-  growAnchor(s, step);
+  s.anchor?.grow(step, s.lastSpeed);
   moveRelativeTrack(s, step);
   moveOn(s, step, uncertainTime(s, dtS));
   if (s.map.startDue) {
@@ -101,15 +99,6 @@ function count(s: NavState, { dtS, speedMps, speedKnown, yawRate }: Step): void 
   stats.obdDistanceM += Math.abs(speedMps) * dtS;
 }
 
-function growAnchor({ anchor, lastSpeed }: NavState, { tUs, dtS }: Step): void {
-  if (!anchor) return;
-  anchor.speedKnownUs = Math.max(anchor.speedKnownUs ?? tUs, lastSpeed?.tUs ?? 0);
-  if (tUs - anchor.speedKnownUs >= ANCHOR_BLIND_US) anchor.blind = true;
-  // A stale reading is better than none: the car hardly stops the moment its adapter falls silent.
-  if (lastSpeed && tUs - lastSpeed.tUs < ANCHOR_BLIND_US)
-    anchor.distanceM += Math.abs(lastSpeed.speedMps) * dtS;
-}
-
 function moveRelativeTrack(s: NavState, { tUs, dtS, speedMps, speedKnown, yawRate, standing }: Step): void {
   const { rel } = s;
   const turnRate = standing || yawRate === null ? 0 : yawRate - rel.bias;
@@ -123,7 +112,7 @@ function moveRelativeTrack(s: NavState, { tUs, dtS, speedMps, speedKnown, yawRat
     s.lag.onTrack(tUs, rel.e, rel.n, rel.psi, speedMps);
     return;
   }
-  if (!s.filter && s.alignPoints.length > 0) s.alignPoints = [];
+  s.alignment.restart();
   s.lag.breakTrack();
   if (!s.trackBroken) s.trackEpoch += 1;
   s.trackBroken = true;

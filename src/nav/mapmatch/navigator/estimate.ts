@@ -35,7 +35,7 @@ function drEstimate(s: NavState, tUs: number, frame: LocalFrame): DrEstimate {
     tUs,
     mode: 'dr',
     ...frame.toCoordinate(ekf.east, ekf.north),
-    accuracyM: SQRT_68 * Math.max(ekf.positionSigma, s.lastSatSigmaM),
+    accuracyM: SQRT_68 * Math.max(ekf.positionSigma, s.satellites.sigmaM),
     headingRad: compassAngle(ekf.psi),
     headingSigmaRad: ekf.psiSigma,
     speedMps: Math.max(0, ekf.speed),

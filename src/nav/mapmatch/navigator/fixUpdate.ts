@@ -70,9 +70,7 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
     return outcome;
   }
   if (sat) {
-    s.rejectedSat = 0;
-    s.lastSatAcceptedUs = fix.tUs;
-    s.lastSatSigmaM = sigma;
+    s.satellites.accepted(fix.tUs, sigma);
     s.map.headingLostAt = null;
     if (!held) {
       correctMotion(s, filter, located);
@@ -179,7 +177,7 @@ function judgeStoredPose(
  * filter in that case, since a spoofer pushes it aside just so.
  */
 function countRejected(s: NavState, { fix, sigma }: LocatedFix, verified: boolean): void {
-  s.rejectedSat += 1;
+  const refused = s.satellites.refused();
   if (verified) s.witnesses.clear();
-  if (verified || s.rejectedSat >= s.config.resetAfterRejected) resetTo(s, fix, sigma);
+  if (verified || refused >= s.config.resetAfterRejected) resetTo(s, fix, sigma);
 }

@@ -2,20 +2,19 @@ import { rad } from '../../geo/angle';
 import { insideUkraine } from '../../geo/border';
 import { LocalFrame } from '../../geo/frame';
 import { haversineM } from '../../geo/geodesy';
-import { hypot } from '../../geo/portableMath';
-import { alignHeading } from '../align';
 import type { NavFix } from '../inputs';
 import type { IntegrityVerdict } from '../integrity/judge';
 import { isSatelliteFix } from '../integrity/satellite';
 import { advance } from './advance';
+import { Anchor } from './anchor';
+import { anchorAt } from './carPlace';
 import { SQRT_68 } from './config';
 import { type LocatedFix, updateFilter } from './fixUpdate';
-import type { Motion } from './history';
 import { judgeFix } from './judging';
 import { flushOdometry, matchFix } from './mapMatching';
 import { isHeldParked } from './parked';
 import type { FixOutcome } from './records';
-import { adoptFrame, newAnchor, placementAt, startFilter } from './starts';
+import { adoptFrame, placementAt, startFilter } from './starts';
 import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
 
 const MIN_COURSE_SIGMA_RAD = rad(3);
@@ -99,7 +98,7 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
     unknownSince ||
     SQRT_68 * sigma < SQRT_68 * anchor.sigma + anchor.distanceM
   ) {
-    s.anchor = newAnchor(s, fix, sigma, sat);
+    anchorAt(s, new Anchor({ coord: fix, sigma, sat }, s.lastTUs));
   }
   const then = s.relHistory.at(located.atUs) ?? s.rel;
   const course = usableCourse(s, located);
@@ -107,11 +106,14 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
     const psiSigma = Math.max(course.accRad, MIN_COURSE_SIGMA_RAD);
     const placement = placementAt(then, { e, n, psi: course.rad });
     startFilter(s, placement, { method: 'course', posSigma: sigma, psiSigma, fix });
-    s.lastSatAcceptedUs = fix.tUs;
+    s.satellites.started(fix.tUs);
     return { status: 'init', initMethod: 'course' };
   }
-  noteAlignPoint(s, located, then);
-  return startFromAlignment(s, fix) ? { status: 'init', initMethod: 'alignment' } : { status: 'anchored' };
+  s.alignment.note({ tUs: fix.tUs, relE: then.e, relN: then.n, worldE: e, worldN: n, sigma });
+  const found = s.alignment.find(s.rel);
+  if (!found) return { status: 'anchored' };
+  startFilter(s, found, { method: 'alignment', posSigma: found.posSigma, psiSigma: found.thetaSigma, fix });
+  return { status: 'init', initMethod: 'alignment' };
 }
 
 function usableCourse(
@@ -123,30 +125,4 @@ function usableCourse(
   if (!sat || courseRad === undefined) return null;
   if (speedMps < courseInitMinSpeedMps || courseAccRad > courseInitMaxAccRad) return null;
   return { rad: courseRad, accRad: courseAccRad };
-}
-
-/** Keeps the better one of two fixes taken close together. */
-function noteAlignPoint(s: NavState, { fix, e, n, sigma }: LocatedFix, then: Pick<Motion, 'e' | 'n'>): void {
-  const { alignWindowUs, alignMinSpacingM } = s.config;
-  const point = { tUs: fix.tUs, relE: then.e, relN: then.n, worldE: e, worldN: n, sigma };
-  const points = s.alignPoints.filter(p => fix.tUs - p.tUs <= alignWindowUs);
-  const last = points.at(-1);
-  const spaced = !last || hypot(then.e - last.relE, then.n - last.relN) >= alignMinSpacingM;
-  if (spaced) points.push(point);
-  else if (sigma < last.sigma) points[points.length - 1] = point;
-  s.alignPoints = points;
-}
-
-function startFromAlignment(s: NavState, fix: NavFix): boolean {
-  const points = s.alignPoints;
-  const found = alignHeading(points, s.config.align);
-  if (!found) return false;
-  // The heading's error swings the car about the middle of the points.
-  const meanE = points.reduce((sum, p) => sum + p.relE, 0) / points.length;
-  const meanN = points.reduce((sum, p) => sum + p.relN, 0) / points.length;
-  const leverM = hypot(s.rel.e - meanE, s.rel.n - meanN);
-  const meanSigma = 1 / Math.sqrt(points.reduce((sum, p) => sum + 1 / (p.sigma * p.sigma), 0));
-  const posSigma = hypot(meanSigma, leverM * found.thetaSigma);
-  startFilter(s, found, { method: 'alignment', posSigma, psiSigma: found.thetaSigma, fix });
-  return true;
 }

@@ -5,13 +5,13 @@ import type { NavFix } from '../inputs';
 import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/judge';
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
+import { holdBy } from './carPlace';
 import { SQRT_68 } from './config';
 import { startMapMatch } from './mapMatching';
 import { askMatcher } from './matcher';
 import type { FixOutcome } from './records';
 import { RoadFit } from './roadFit';
 import type { NavState } from './state';
-import { TrackedFilter } from './trackedFilter';
 import type { Slip } from './witnesses';
 
 /** The dead reckoning follows the car while readings come, or for a moment after a start from a stored pose. */
@@ -140,12 +140,7 @@ export function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): K
 function goBackTo(s: NavState, witness: DrEkf): void {
   const { east, north, positionSigma } = witness;
   s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma));
-  s.filter = new TrackedFilter(witness);
-  if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
-  if (s.twin) s.twin = s.filter.clone();
-  s.anchor = null;
-  s.alignPoints = [];
-  s.rejectedSat = 0;
+  holdBy(s, witness);
   s.witnesses.clear();
   s.stats.slips += 1;
   startMapMatch(s);

@@ -3,10 +3,12 @@ import { hypot } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { OdometryChunk } from '../odometry';
 import { type FilterPrior, type MapMatchConfig, ParticleFilter } from '../particleFilter';
+import { Anchor } from './anchor';
+import { fallBackTo } from './carPlace';
 import { checkMapStart } from './mapStartCheck';
 import { askMatcher, dropMatcher, isMatching } from './matcher';
 import { correctFromRoads, noteTurn } from './roadUpdates';
-import { type Anchor, dropFilter, type NavRoadGraph, type NavState, recently } from './state';
+import { type NavRoadGraph, type NavState, recently } from './state';
 
 /** Within this distance the car is still at the spot where it was parked or placed. */
 const AT_START_M = 20;
@@ -199,16 +201,7 @@ function searchFromLostHeading(s: NavState): boolean {
   if (!headingLostAt || !recently(s, headingLostAt.atM, SEARCH_M)) return false;
   const { coord, sigma, atM } = headingLostAt;
   s.map.headingLostAt = null;
-  const { lastTUs } = s;
-  dropFilter(s);
-  s.anchor = {
-    coord,
-    sigma,
-    distanceM: s.stats.obdDistanceM - atM,
-    sat: true,
-    speedKnownUs: lastTUs,
-    blind: false,
-  };
+  fallBackTo(s, new Anchor({ coord, sigma, sat: true, distanceM: s.stats.obdDistanceM - atM }, s.lastTUs));
   stopMapMatch(s);
   startMapMatchAtAnchor(s);
   return true;

@@ -62,7 +62,7 @@ function updateHeading(s: NavState, matcher: ParticleFilter, distanceM: number):
 }
 
 function updatePosition(s: NavState, matcher: ParticleFilter, { t1Us, distanceM }: OdometryChunk): void {
-  if (t1Us - s.lastSatAcceptedUs < s.roadPosition.trustedWindowUs) return;
+  if (t1Us - s.satellites.acceptedUs < s.roadPosition.trustedWindowUs) return;
   const pose = oneWayAlong(s, matcher, distanceM);
   if (!pose || pose.edge === null) return;
 

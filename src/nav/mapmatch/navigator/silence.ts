@@ -33,7 +33,7 @@ export function expectSpeed(s: NavState, tUs: number): void {
   if (!filter || tUs < silence.nextUs) return;
   silence.nextUs = tUs + 1_000_000;
   const speedMps = Math.abs(filter.ekf.speed);
-  if (freshSpeed(s, tUs) || tUs - s.lastSatAcceptedUs < FIX_TELLS_US) {
+  if (freshSpeed(s, tUs) || tUs - s.satellites.acceptedUs < FIX_TELLS_US) {
     if (speedMps > MOVING_MPS) silence.usualMps += (speedMps - silence.usualMps) / LEARNT_WITHIN_S;
     return;
   }

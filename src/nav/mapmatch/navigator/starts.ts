@@ -1,9 +1,11 @@
 import { wrapAngle } from '../../geo/angle';
-import { type LatLon, LocalFrame } from '../../geo/frame';
+import { LocalFrame } from '../../geo/frame';
 import { cos, hypot, sin } from '../../geo/portableMath';
 import { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
 import { isSatelliteFix } from '../integrity/satellite';
+import { Anchor } from './anchor';
+import { fallBackTo, holdBy } from './carPlace';
 import { clearDoubt } from './doubt';
 import { knownPlace } from './judging';
 import {
@@ -17,8 +19,7 @@ import { mapPose } from './mapStartCheck';
 import { askMatcher } from './matcher';
 import type { DriverPosition, InitMethod, NavPose } from './records';
 import { RoadFit } from './roadFit';
-import { type Anchor, dropFilter, freshSpeed, type NavState } from './state';
-import { TrackedFilter } from './trackedFilter';
+import { freshSpeed, type NavState } from './state';
 
 const START_SPEED_SIGMA_MPS = 0.5;
 
@@ -73,16 +74,8 @@ export function startFilter(
     s.config.ekf,
   );
   if (reading) ekf.speedWasRead();
-  s.filter = new TrackedFilter(ekf);
-  if (s.lastTUs !== null) s.filter.remember(s.lastTUs);
-  const { prior, odometry } = s.config.mapMatchTwin;
-  s.twin = prior || odometry ? s.filter.clone() : null;
-
+  holdBy(s, ekf);
   clearDoubt(s);
-  s.alignPoints = [];
-  s.anchor = null;
-  s.rejectedSat = 0;
-  s.storedPose.unverifiedFromM = null;
   s.started = { method, tUs: s.lastTUs ?? 0 };
   s.startedAtM = s.stats.obdDistanceM;
   if (method === 'user') s.storedPose.offRoadAtM = isPlacedOffRoads(s) ? s.stats.obdDistanceM : null;
@@ -125,7 +118,7 @@ function isBeyond(
 export function setPosition(s: NavState, position: DriverPosition): void {
   const { posSigmaM: posSigma, headingRad: psi, headingSigmaRad: psiSigma } = position;
   s.driverSaidAtM = s.stats.obdDistanceM;
-  dropFilter(s);
+  fallBackTo(s, new Anchor({ coord: position, sigma: posSigma, sat: true }, s.lastTUs));
   s.witnesses.clear();
   s.integrity.onPlaced(knownPlace(s, position, posSigma));
   s.map.fixFit = new RoadFit();
@@ -135,7 +128,6 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   stopMapMatch(s);
   adoptFrame(s, s.frame ?? new LocalFrame(position));
   if (psi === undefined || psiSigma === undefined) {
-    s.anchor = newAnchor(s, position, posSigma, true);
     startMapMatchAtAnchor(s);
   } else {
     const [e, n] = s.frame!.toEnu(position);
@@ -162,8 +154,7 @@ export function answerPose(s: NavState, here: boolean): boolean {
 
 /** Gives the filter up and begins again from a fix. */
 export function resetTo(s: NavState, fix: NavFix, sigma: number): void {
-  dropFilter(s);
-  s.anchor = newAnchor(s, fix, sigma, isSatelliteFix(fix));
+  fallBackTo(s, new Anchor({ coord: fix, sigma, sat: isSatelliteFix(fix) }, s.lastTUs));
   clearDoubt(s);
   s.stats.resets += 1;
   stopMapMatch(s);
@@ -186,10 +177,6 @@ export function startFromMap(s: NavState): void {
       spreadM * mapStartCurvatureRadPerM,
     ),
   });
-}
-
-export function newAnchor(s: NavState, { lat, lon }: LatLon, sigma: number, sat: boolean): Anchor {
-  return { coord: { lat, lon }, sigma, distanceM: 0, sat, speedKnownUs: s.lastTUs, blind: false };
 }
 
 /** Makes the frame everyone's. */

@@ -1,5 +1,4 @@
 import type { LatLon, LocalFrame } from '../../geo/frame';
-import type { AlignPoint } from '../align';
 import { DEFAULT_EKF_CONFIG, type EkfConfig, type EkfParams } from '../ekf';
 import { GnssLagEstimator } from '../gnssLag';
 import type { RoadGraph } from '../graph/graphRecords';
@@ -9,6 +8,8 @@ import { GnssIntegrity } from '../integrity/judge';
 import { OdometryChunker } from '../odometry';
 import type { ParticleFilter } from '../particleFilter';
 import { PhoneMotion } from '../phoneMotion';
+import { Alignment } from './alignment';
+import type { Anchor } from './anchor';
 import {
   DEFAULT_NAV_CONFIG,
   DEFAULT_ROAD_HEADING_CONFIG,
@@ -20,22 +21,10 @@ import {
 import { History } from './history';
 import type { Initialization, NavigatorStats, NavPose } from './records';
 import { RoadFit } from './roadFit';
+import { SatelliteUse } from './satelliteUse';
 import { StandingYaw } from './standingYaw';
 import type { TrackedFilter } from './trackedFilter';
 import { DEFAULT_WITNESS_CONFIG, Witnesses } from './witnesses';
-
-/** The best place known before there is a heading, and what was driven since. */
-export interface Anchor {
-  coord: LatLon;
-  sigma: number;
-  distanceM: number;
-  /** True when it came from satellites or from the driver. */
-  sat: boolean;
-  /** When it was set, or the last time after that the car's speed was known; null before any input. */
-  speedKnownUs: number | null;
-  /** The car may have driven on unseen, so the place says little by now. */
-  blind: boolean;
-}
 
 /** How far a coarse fix lay from the filter that it disagreed with. */
 export interface DoubtingOffset {
@@ -97,11 +86,16 @@ export interface NavState {
 
   // The world
   frame: LocalFrame | null;
-  filter: TrackedFilter | null;
-  twin: TrackedFilter | null;
+  /** Carries position and heading on, once the heading is known. */
+  readonly filter: TrackedFilter | null;
+  /** One that no road corrects. */
+  readonly twin: TrackedFilter | null;
+  /** The car's place while there is no filter. */
+  readonly anchor: Anchor | null;
   /** Tell when the fixes take the filter away from the car. */
   readonly witnesses: Witnesses;
-  speedScale: Partial<EkfParams> | null;
+  /** For the next filter. */
+  readonly speedScale: Partial<EkfParams> | null;
   started: Initialization | null;
   startedAtM: number;
 
@@ -109,12 +103,8 @@ export interface NavState {
   readonly lag: GnssLagEstimator;
   readonly integrity: GnssIntegrity;
   lastFix: NavFix | null;
-  anchor: Anchor | null;
-  alignPoints: AlignPoint[];
-  rejectedSat: number;
-  lastSatAcceptedUs: number;
-  /** Of the last satellite fix used. Many fixes are no surer than one: they share the same reflections and clouds. */
-  lastSatSigmaM: number;
+  readonly alignment: Alignment;
+  readonly satellites: SatelliteUse;
 
   /** Coarse fixes that keep disagreeing with the filter. */
   readonly doubt: { count: number; offsets: DoubtingOffset[]; publishedM: number | null };
@@ -220,6 +210,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     frame: null,
     filter: null,
     twin: null,
+    anchor: null,
     witnesses: new Witnesses({ ...DEFAULT_WITNESS_CONFIG, ...config.witnesses }),
     speedScale: null,
     started: null,
@@ -227,11 +218,8 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     lag: new GnssLagEstimator(config.gnssLag),
     integrity: new GnssIntegrity(config.integrity),
     lastFix: null,
-    anchor: null,
-    alignPoints: [],
-    rejectedSat: 0,
-    lastSatAcceptedUs: Number.NEGATIVE_INFINITY,
-    lastSatSigmaM: 0,
+    alignment: new Alignment(config),
+    satellites: new SatelliteUse(),
     doubt: { count: 0, offsets: [], publishedM: null },
     driverSaidAtM: null,
     storedPose: { unverifiedFromM: null, coarseRejected: 0, doubtedBy: null, offRoadAtM: null },
@@ -301,19 +289,4 @@ export function restsOnStoredPose(s: NavState): boolean {
 /** rad per √s, of the turn rate in use. */
 export function gyroNoise({ wheelYaw, config, ekfConfig }: NavState): number {
   return wheelYaw ? config.wheelYawNoise : ekfConfig.gyroNoise;
-}
-
-/** What the filter learnt of the car's speed outlives it. */
-export function dropFilter(s: NavState): void {
-  if (s.filter) {
-    const { ks, ksVar, so, soVar } = s.filter.ekf.params();
-    s.speedScale = { ks, ksVar, so, soVar };
-  }
-  s.filter = null;
-  s.twin = null;
-  s.parked.stopped = null;
-  s.storedPose.unverifiedFromM = null;
-  s.storedPose.offRoadAtM = null;
-  s.alignPoints = [];
-  s.rejectedSat = 0;
 }

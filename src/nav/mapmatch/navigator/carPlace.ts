@@ -1,0 +1,50 @@
+import type { DrEkf } from '../ekf';
+import type { Anchor } from './anchor';
+import type { NavState } from './state';
+import { TrackedFilter } from './trackedFilter';
+
+// Who holds the car's place: a filter once the heading is known, before that an anchor. Never both.
+
+type Held = { -readonly [Key in 'filter' | 'twin' | 'anchor' | 'speedScale']: NavState[Key] };
+
+/** The heading is known, or known better: this filter takes over. */
+export function holdBy(s: NavState, ekf: DrEkf): void {
+  const held: Held = s;
+  const filter = new TrackedFilter(ekf);
+  if (s.lastTUs !== null) filter.remember(s.lastTUs);
+  const { prior, odometry } = s.config.mapMatchTwin;
+  held.filter = filter;
+  held.twin = prior || odometry ? filter.clone() : null;
+  held.anchor = null;
+  s.alignment.restart();
+  s.satellites.restart();
+}
+
+/** Gives the filter up for a place without a heading. What it learnt of the car's speed outlives it. */
+export function fallBackTo(s: NavState, anchor: Anchor): void {
+  const held: Held = s;
+  if (s.filter) {
+    const { ks, ksVar, so, soVar } = s.filter.ekf.params();
+    held.speedScale = { ks, ksVar, so, soVar };
+  }
+  held.filter = null;
+  held.twin = null;
+  held.anchor = anchor;
+  s.alignment.restart();
+  s.satellites.restart();
+  s.parked.stopped = null;
+  s.storedPose.unverifiedFromM = null;
+  s.storedPose.offRoadAtM = null;
+}
+
+/** A better place is known, though still no heading. */
+export function anchorAt(s: NavState, anchor: Anchor): void {
+  const held: Held = s;
+  held.anchor = anchor;
+}
+
+/** What earlier drives taught of this car's speed; it serves the next start of the filter. */
+export function setSpeedScalePrior(s: NavState, ks: number, ksVar: number): void {
+  const held: Held = s;
+  held.speedScale = { ks, ksVar };
+}
