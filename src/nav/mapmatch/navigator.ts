@@ -9,7 +9,7 @@ import { estimate, mapMatchParticles } from './navigator/estimate';
 import { onFix } from './navigator/fixes';
 import { setRoadGraph } from './navigator/mapMatching';
 import { onImu, onSpeed } from './navigator/motion';
-import { drivePose, parkedPose, setEngine } from './navigator/parked';
+import { drivePose, parkedPose } from './navigator/navPoses';
 import type {
   DriverPosition,
   FixOutcome,
@@ -62,7 +62,7 @@ export class Navigator {
   }
 
   setEngine(state: EngineState): void {
-    setEngine(this.s, state);
+    this.s.parked.setEngine(state);
   }
 
   setWheelYaw(on: boolean): void {

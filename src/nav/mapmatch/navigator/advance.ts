@@ -3,7 +3,6 @@ import { LocalFrame } from '../../geo/frame';
 import { cos, hypot, sin } from '../../geo/portableMath';
 import { askMatcher } from './matcher';
 import { gatherOdometry } from './odometryFeed';
-import { isHeldParked } from './parked';
 import { expectSpeed, standsInSilence } from './silence';
 import { startFromMap } from './starts';
 import { freshSpeed, gyroNoise, HELD_YAW_US, type NavState, readsZero } from './state';
@@ -121,7 +120,7 @@ function moveRelativeTrack(s: NavState, { tUs, dtS, speedMps, speedKnown, yawRat
 /** The time over which uncertainty grows: a car that stood through a gap is still where it was. */
 function uncertainTime(s: NavState, dtS: number): number {
   const mayHaveDriven = s.parked.engine === 'running' && dtS <= LONGEST_LIGHT_S;
-  const stood = isHeldParked(s) || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed) && !mayHaveDriven);
+  const stood = s.parked.isHeld || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed) && !mayHaveDriven);
   return s.config.parkedGapCapped && stood ? Math.min(dtS, CAPPED_STEP_S) : dtS;
 }
 

@@ -5,7 +5,7 @@ import { TrackedFilter } from './trackedFilter';
 
 // Who holds the car's place: a filter once the heading is known, before that an anchor. Never both.
 
-type Held = { -readonly [Key in 'filter' | 'twin' | 'anchor' | 'speedScale']: NavState[Key] };
+type Held = { -readonly [Key in 'filter' | 'twin' | 'anchor' | 'speedScale' | 'offRoadAtM']: NavState[Key] };
 
 /** The heading is known, or known better: this filter takes over. */
 export function holdBy(s: NavState, ekf: DrEkf): void {
@@ -30,17 +30,23 @@ export function fallBackTo(s: NavState, anchor: Anchor): void {
   held.filter = null;
   held.twin = null;
   held.anchor = anchor;
+  held.offRoadAtM = null;
   s.alignment.restart();
   s.satellites.restart();
-  s.parked.stopped = null;
-  s.storedPose.unverifiedFromM = null;
-  s.storedPose.offRoadAtM = null;
+  s.parked.restart();
+  s.storedPose.settle();
 }
 
 /** A better place is known, though still no heading. */
 export function anchorAt(s: NavState, anchor: Anchor): void {
   const held: Held = s;
   held.anchor = anchor;
+}
+
+/** The filter starts beside the roads, and that is no mistake. */
+export function startsOffRoad(s: NavState): void {
+  const held: Held = s;
+  held.offRoadAtM = s.startedAtM;
 }
 
 /** What earlier drives taught of this car's speed; it serves the next start of the filter. */

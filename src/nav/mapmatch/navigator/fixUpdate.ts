@@ -60,7 +60,7 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
     }
   }
 
-  if (s.storedPose.unverifiedFromM !== null) {
+  if (s.storedPose.isUnconfirmed) {
     const pose = judgeStoredPose(s, located, accepted);
     if (pose) outcome.pose = pose;
     if (!accepted) return outcome;
@@ -133,7 +133,7 @@ function correctTwin(s: NavState, twin: TrackedFilter, located: LocatedFix): voi
 /** Coarse fixes may move the car only while nobody who knows better has spoken lately. */
 function mayRelocate(s: NavState): boolean {
   return (
-    s.storedPose.unverifiedFromM === null &&
+    !s.storedPose.isUnconfirmed &&
     !recently(s, s.driverSaidAtM, DRIVER_WORD_M) &&
     !((sinceTrustedM(s) ?? Number.POSITIVE_INFINITY) < TRUSTED_WORD_M)
   );
@@ -148,28 +148,18 @@ function relocate(s: NavState, { dE, dN, sigmaM }: Relocation): void {
   startMapMatch(s);
 }
 
-/** One refused satellite fix disproves a stored pose; coarse fixes must insist. */
 function judgeStoredPose(
   s: NavState,
   { fix, sat, sigma }: LocatedFix,
   accepted: boolean,
 ): FixOutcome['pose'] {
-  const { storedPose, config } = s;
-  if (!accepted) {
-    if (!sat) storedPose.coarseRejected += 1;
-    if (!sat && storedPose.coarseRejected < config.poseRejectCoarse) {
-      storedPose.doubtedBy = { fix, sigma };
-      return 'doubted';
-    }
-    s.parked.frozen = null;
+  if (accepted) return s.storedPose.accepted(fix, s.stats.obdDistanceM);
+  const word = s.storedPose.refused(fix, sigma, sat);
+  if (word === 'rejected') {
+    s.parked.disproved();
     resetTo(s, fix, sigma);
-    return 'rejected';
   }
-  storedPose.coarseRejected = 0;
-  const near = recently(s, storedPose.unverifiedFromM, config.poseConfirmDistanceM);
-  if (fix.hAccM > config.poseConfirmAccuracyM || near) return undefined;
-  storedPose.unverifiedFromM = null;
-  return 'confirmed';
+  return word;
 }
 
 /**

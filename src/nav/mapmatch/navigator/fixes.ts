@@ -12,7 +12,6 @@ import { SQRT_68 } from './config';
 import { type LocatedFix, updateFilter } from './fixUpdate';
 import { judgeFix } from './judging';
 import { flushOdometry, matchFix } from './mapMatching';
-import { isHeldParked } from './parked';
 import type { FixOutcome } from './records';
 import { adoptFrame, placementAt, startFilter } from './starts';
 import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
@@ -42,7 +41,7 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
   // Only now: a frame laid round a refused fix may lie in another country.
   adoptFrame(s, frame);
 
-  if (isHeldParked(s)) {
+  if (s.parked.isHeld) {
     if (sat) s.integrity.onUsed(false);
     return { status: 'parked', ...words(verdict) };
   }

@@ -4,7 +4,7 @@ import type { DrEkf } from '../ekf';
 import type { OdometryChunk } from '../odometry';
 import { type FilterPrior, type MapMatchConfig, ParticleFilter } from '../particleFilter';
 import { Anchor } from './anchor';
-import { fallBackTo } from './carPlace';
+import { fallBackTo, startsOffRoad } from './carPlace';
 import { checkMapStart } from './mapStartCheck';
 import { askMatcher, dropMatcher, isMatching } from './matcher';
 import { correctFromRoads, noteTurn } from './roadUpdates';
@@ -32,9 +32,7 @@ export function setRoadGraph(s: NavState, graph: NavRoadGraph | null, config: Pa
   if (s.frame) graph.setFrame(s.frame);
   // The driver may have placed the car in a yard before there was a map to tell.
   const justPlaced = s.started?.method === 'user' && recently(s, s.driverSaidAtM, AT_START_M);
-  if (justPlaced && s.storedPose.offRoadAtM === null && isPlacedOffRoads(s)) {
-    s.storedPose.offRoadAtM = s.driverSaidAtM;
-  }
+  if (justPlaced && isPlacedOffRoads(s)) startsOffRoad(s);
   restartMapMatch(s);
 }
 
@@ -100,7 +98,7 @@ function anchorCircle(s: NavState, anchor: Anchor): { e: number; n: number; radi
 
 /** Still where it was parked or placed beside the roads. */
 export function isAtOffRoadSpot(s: NavState): boolean {
-  return recently(s, s.storedPose.offRoadAtM, AT_START_M);
+  return recently(s, s.offRoadAtM, AT_START_M);
 }
 
 /** Shows a used fix to the matcher, which starts again when it finds itself elsewhere. */

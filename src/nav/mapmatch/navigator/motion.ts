@@ -2,10 +2,9 @@ import type { DrEkf } from '../ekf';
 import type { ImuReading, ImuSample } from '../imu';
 import type { NavSpeed } from '../inputs';
 import { advance } from './advance';
-import { DRIVE_OFF_KPH } from './config';
 import { startMapMatch } from './mapMatching';
 import { isMatching } from './matcher';
-import { isHeldParked, standingPose, watchParking } from './parked';
+import { standingPose, watchParking } from './navPoses';
 import { freshSpeed, heldYaw, type NavState, readsZero } from './state';
 
 /** A reading of 0 km/h this old no longer says that the car stands. */
@@ -29,7 +28,7 @@ export function onImu(s: NavState, sample: ImuSample): void {
   watchStandstill(s, reading);
   s.felt.push(sample);
   advance(s, sample.tUs, reading.valid ? reading.yawRate : null);
-  if (isHeldParked(s)) {
+  if (s.parked.isHeld) {
     s.witnesses.clear();
     eachFilter(s, holdStill);
   }
@@ -44,16 +43,13 @@ export function onSpeed(s: NavState, reading: NavSpeed): void {
   advance(s, reading.tUs, heldYaw(s, reading.tUs));
   s.lastSpeed = reading;
   s.silence.drivenS = s.felt.totals.drivenS;
-  if (Math.abs(reading.rawKph) >= DRIVE_OFF_KPH) s.parked.frozen = null;
-  if (reading.rawKph > 0) {
-    s.parked.stopped = null;
-    endManoeuvre(s);
-  }
+  s.parked.readSpeed(reading.rawKph);
+  if (reading.rawKph > 0) endManoeuvre(s);
   const sigma = speedSigma(s, reading);
   const learn = s.standstill ? holdStill : (ekf: DrEkf) => ekf.updateObdSpeed(reading.speedMps, sigma);
   eachOwnFilter(s, learn);
   s.witnesses.readSpeed(reading.tUs, learn);
-  if (s.filter && readsZero(s)) s.parked.stopped = standingPose(s);
+  if (s.filter && readsZero(s)) s.parked.stoppedAt(standingPose(s));
 }
 
 function eachFilter(s: NavState, apply: (ekf: DrEkf) => void): void {

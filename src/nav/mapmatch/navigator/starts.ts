@@ -5,7 +5,7 @@ import { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
 import { isSatelliteFix } from '../integrity/satellite';
 import { Anchor } from './anchor';
-import { fallBackTo, holdBy } from './carPlace';
+import { fallBackTo, holdBy, startsOffRoad } from './carPlace';
 import { clearDoubt } from './doubt';
 import { knownPlace } from './judging';
 import {
@@ -55,9 +55,9 @@ function rotate(theta: number, e: number, n: number): [number, number] {
 export function startFilter(
   s: NavState,
   { theta, tE, tN }: Placement,
-  start: { method: InitMethod; posSigma: number; psiSigma: number; fix?: NavFix },
+  start: { method: InitMethod; posSigma: number; psiSigma: number; fix?: NavFix; offRoad?: true },
 ): void {
-  const { method, posSigma, psiSigma, fix } = start;
+  const { method, posSigma, psiSigma, fix, offRoad } = start;
   const [e, n] = rotate(theta, s.rel.e, s.rel.n);
   const reading = s.lastTUs === null ? null : freshSpeed(s, s.lastTUs);
   const ekf = new DrEkf(
@@ -78,8 +78,7 @@ export function startFilter(
   clearDoubt(s);
   s.started = { method, tUs: s.lastTUs ?? 0 };
   s.startedAtM = s.stats.obdDistanceM;
-  if (method === 'user') s.storedPose.offRoadAtM = isPlacedOffRoads(s) ? s.stats.obdDistanceM : null;
-  else if (method !== 'pose') s.storedPose.offRoadAtM = null;
+  if (offRoad || (method === 'user' && isPlacedOffRoads(s))) startsOffRoad(s);
   s.map.trackingFromM = null;
   if (method !== 'map' && !mapMatchAgrees(s)) startMapMatch(s);
 }
@@ -92,14 +91,10 @@ export function startFromPose(s: NavState, pose: NavPose): boolean {
   if (s.anchor?.sat && isBeyond(s, s.anchor, frame, { e, n, sigma: pose.posSigmaM })) return false;
 
   adoptFrame(s, frame);
-  const { storedPose } = s;
-  storedPose.offRoadAtM = pose.offRoad ? s.stats.obdDistanceM : null;
-  const { posSigmaM: posSigma, headingSigmaRad: psiSigma } = pose;
+  const { posSigmaM: posSigma, headingSigmaRad: psiSigma, offRoad } = pose;
   const placement = placementAt(s.rel, { e, n, psi: pose.headingRad });
-  startFilter(s, placement, { method: 'pose', posSigma, psiSigma });
-  storedPose.unverifiedFromM = s.stats.obdDistanceM;
-  storedPose.coarseRejected = 0;
-  storedPose.doubtedBy = null;
+  startFilter(s, placement, { method: 'pose', posSigma, psiSigma, offRoad });
+  s.storedPose.started(s.stats.obdDistanceM);
   return true;
 }
 
@@ -122,9 +117,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   s.witnesses.clear();
   s.integrity.onPlaced(knownPlace(s, position, posSigma));
   s.map.fixFit = new RoadFit();
-  s.parked.frozen = null;
-  s.storedPose.coarseRejected = 0;
-  s.storedPose.doubtedBy = null;
+  s.parked.disproved();
   stopMapMatch(s);
   adoptFrame(s, s.frame ?? new LocalFrame(position));
   if (psi === undefined || psiSigma === undefined) {
@@ -138,16 +131,14 @@ export function setPosition(s: NavState, position: DriverPosition): void {
 /** The driver says whether the car is where the stored pose has it; false when nobody asked. */
 export function answerPose(s: NavState, here: boolean): boolean {
   const { storedPose } = s;
-  if (storedPose.unverifiedFromM === null) return false;
+  if (!storedPose.isUnconfirmed) return false;
   if (!here) {
     if (!storedPose.doubtedBy) return false;
-    s.parked.frozen = null;
+    s.parked.disproved();
     resetTo(s, storedPose.doubtedBy.fix, storedPose.doubtedBy.sigma);
     return true;
   }
-  storedPose.unverifiedFromM = null;
-  storedPose.coarseRejected = 0;
-  storedPose.doubtedBy = null;
+  storedPose.settle();
   s.driverSaidAtM = s.stats.obdDistanceM;
   return true;
 }

@@ -19,10 +19,12 @@ import {
   type RoadPositionConfig,
 } from './config';
 import { History } from './history';
-import type { Initialization, NavigatorStats, NavPose } from './records';
+import { Parking } from './parking';
+import type { Initialization, NavigatorStats } from './records';
 import { RoadFit } from './roadFit';
 import { SatelliteUse } from './satelliteUse';
 import { StandingYaw } from './standingYaw';
+import { StoredPose } from './storedPose';
 import type { TrackedFilter } from './trackedFilter';
 import { DEFAULT_WITNESS_CONFIG, Witnesses } from './witnesses';
 
@@ -98,6 +100,8 @@ export interface NavState {
   readonly speedScale: Partial<EkfParams> | null;
   started: Initialization | null;
   startedAtM: number;
+  /** Where the car was parked or placed beside the roads. */
+  readonly offRoadAtM: number | null;
 
   // Fixes
   readonly lag: GnssLagEstimator;
@@ -110,23 +114,8 @@ export interface NavState {
   readonly doubt: { count: number; offsets: DoubtingOffset[]; publishedM: number | null };
   driverSaidAtM: number | null;
 
-  /** The stored pose from which the filter started, until a fix or the driver confirms it. */
-  readonly storedPose: {
-    unverifiedFromM: number | null;
-    coarseRejected: number;
-    doubtedBy: { fix: NavFix; sigma: number } | null;
-    offRoadAtM: number | null;
-  };
-
-  readonly parked: {
-    engine: 'unknown' | 'running' | 'off';
-    /** The car cannot move, whatever the fixes say. */
-    hold: boolean;
-    /** Taken before a hand or the end of the drive could spoil it. */
-    frozen: NavPose | null;
-    /** Taken at each reading of 0 km/h. */
-    stopped: NavPose | null;
-  };
+  readonly storedPose: StoredPose;
+  readonly parked: Parking;
 
   readonly odometry: OdometryChunker;
   readonly map: MapState;
@@ -215,6 +204,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     speedScale: null,
     started: null,
     startedAtM: 0,
+    offRoadAtM: null,
     lag: new GnssLagEstimator(config.gnssLag),
     integrity: new GnssIntegrity(config.integrity),
     lastFix: null,
@@ -222,8 +212,8 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     satellites: new SatelliteUse(),
     doubt: { count: 0, offsets: [], publishedM: null },
     driverSaidAtM: null,
-    storedPose: { unverifiedFromM: null, coarseRejected: 0, doubtedBy: null, offRoadAtM: null },
-    parked: { engine: 'unknown', hold: false, frozen: null, stopped: null },
+    storedPose: new StoredPose(config),
+    parked: new Parking(),
     odometry: new OdometryChunker(),
     map: {
       graph: null,
@@ -283,7 +273,7 @@ export function gnssLagS(s: NavState): number {
 
 /** The filter rests on a stored pose that nothing has confirmed yet. */
 export function restsOnStoredPose(s: NavState): boolean {
-  return recently(s, s.storedPose.unverifiedFromM, 1);
+  return s.storedPose.isNear(s.stats.obdDistanceM, 1);
 }
 
 /** rad per √s, of the turn rate in use. */

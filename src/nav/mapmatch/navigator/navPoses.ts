@@ -1,6 +1,5 @@
 import { compassAngle } from '../../geo/angle';
 import type { ImuSample } from '../imu';
-import type { EngineState } from '../inputs';
 import { isMatchedOffRoad } from './matcher';
 import type { NavPose } from './records';
 import { freshSpeed, type NavState, readsZero, sinceTrustedM } from './state';
@@ -40,11 +39,6 @@ function poseNow(s: NavState): NavPose | null {
   };
 }
 
-/** Held, the car does not move: fixes are not used, and every motion sample says that it stands. */
-export function isHeldParked({ parked }: NavState): boolean {
-  return parked.hold && parked.frozen !== null;
-}
-
 /**
  * Keeps the pose when the driver takes the phone or switches the engine off, since what the phone measures from
  * then on is the driver walking away.
@@ -52,23 +46,8 @@ export function isHeldParked({ parked }: NavState): boolean {
 export function watchParking(s: NavState, sample: ImuSample, handled: boolean): void {
   const { parked } = s;
   if (!parked.frozen && (handled || (parked.engine === 'off' && readsZero(s)))) {
-    parked.frozen = standingPose(s) ?? (readsZero(s) ? parked.stopped : null);
+    parked.freeze(standingPose(s) ?? (readsZero(s) ? parked.stopped : null));
   }
-  if (!parked.frozen) {
-    parked.hold = false;
-  } else if (!parked.hold && s.storedPose.unverifiedFromM === null) {
-    const speedStopped = s.lastSpeed !== null && !freshSpeed(s, sample.tUs);
-    parked.hold = parked.engine === 'off' || speedStopped;
-  }
-}
-
-export function setEngine({ parked }: NavState, state: EngineState): void {
-  if (state === 'engine-running') {
-    parked.engine = 'running';
-    parked.hold = false;
-  } else if (state !== 'unknown') {
-    parked.engine = 'off';
-  } else if (parked.engine !== 'off') {
-    parked.engine = 'unknown';
-  }
+  const speedStopped = s.lastSpeed !== null && !freshSpeed(s, sample.tUs);
+  parked.watch((parked.engine === 'off' || speedStopped) && !s.storedPose.isUnconfirmed);
 }
