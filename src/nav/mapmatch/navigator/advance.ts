@@ -56,10 +56,7 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   s.anchor?.grow(step, s.lastSpeed);
   moveRelativeTrack(s, step);
   moveOn(s, step, uncertainTime(s, dtS));
-  if (s.map.startDue) {
-    s.map.startDue = false;
-    if (!s.filter) startFromMap(s);
-  }
+  if (s.map.start.takeDue() && !s.filter) startFromMap(s);
 }
 
 /** A silent car may drive at any speed by the end of a long step, so that is taken in parts. */

@@ -71,7 +71,7 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
   }
   if (sat) {
     s.satellites.accepted(fix.tUs, sigma);
-    s.map.headingLostAt = null;
+    s.map.lostHeading.found();
     if (!held) {
       correctMotion(s, filter, located);
       callWitness(s, located);

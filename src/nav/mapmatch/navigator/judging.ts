@@ -130,8 +130,14 @@ function betterWitness(s: NavState, { verdict }: IntegrityVerdict, slip: Slip | 
   return (verdict === 'shape' || verdict === 'jump') && s.filter ? s.witnesses.against(s.filter.ekf) : null;
 }
 
+/** Judges anew from where the driver says that the car is. */
+export function judgeFrom(s: NavState, place: LatLon, sigmaM: number): void {
+  s.integrity.onPlaced(knownPlace(s, place, sigmaM));
+  s.map.fixFit = new RoadFit();
+}
+
 /** A place that the judge may start from, known by another word than that of satellites. */
-export function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): KnownPlace {
+function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): KnownPlace {
   const { obdDistanceM: distanceM, unknownSpeedS } = s.stats;
   return { tUs: s.lastTUs ?? 0, lat, lon, sigmaM, distanceM, unknownSpeedS };
 }

@@ -5,9 +5,8 @@ import type { OdometryChunk } from '../odometry';
 import { type FilterPrior, type MapMatchConfig, ParticleFilter } from '../particleFilter';
 import { Anchor } from './anchor';
 import { fallBackTo, startsOffRoad } from './carPlace';
-import { checkMapStart } from './mapStartCheck';
 import { askMatcher, dropMatcher, isMatching } from './matcher';
-import { correctFromRoads, noteTurn } from './roadUpdates';
+import { correctFromRoads, noteTurn, restartRoadUpdates } from './roadUpdates';
 import { type NavRoadGraph, type NavState, recently } from './state';
 
 /** Within this distance the car is still at the spot where it was parked or placed. */
@@ -19,8 +18,6 @@ const COARSE_ANCHOR_SIGMA_M = 150;
 const UNSURE_HEADING_RAD = rad(20);
 /** A speed less sure than this soon puts the car on the wrong side of a junction. */
 const LOST_SPEED_MPS = 2;
-/** Farther on there are more roads than particles. */
-const SEARCH_M = 800;
 
 /** Gives the navigator other roads, or none. The old particles go with the old roads. */
 export function setRoadGraph(s: NavState, graph: NavRoadGraph | null, config: Partial<MapMatchConfig>): void {
@@ -69,7 +66,6 @@ export function startMapMatchAtAnchor(s: NavState): void {
   if (!s.map.matcher || !s.anchor || !s.frame || s.filter) return;
   flushOdometry(s);
   forgetTracking(s);
-  s.map.nextStartCheckM = 0;
   const circle = anchorCircle(s, s.anchor);
   askMatcher(s, undefined, matcher => {
     if (!matcher.initUnknown(circle, s.odometry.totals)) matcher.stop();
@@ -80,10 +76,10 @@ export function stopMapMatch({ map }: NavState): void {
   map.matcher?.stop();
 }
 
-function forgetTracking({ map }: NavState): void {
-  map.offRoadFromM = null;
-  map.trackingFromM = null;
-  map.alongFromTurnM = null;
+function forgetTracking(s: NavState): void {
+  s.map.offRoadFromM = null;
+  s.map.start.restart();
+  restartRoadUpdates(s);
 }
 
 /** Where the car may be, as seen from the anchor. */
@@ -171,7 +167,7 @@ export function matchOdometry(s: NavState, chunk: OdometryChunk): void {
     // Which turn the car has just taken nobody can tell who doesn't know how far it drove.
     const knowsWay = !chunk.speedUnknown || chunk.speedSigmaMps < LOST_SPEED_MPS;
     if (s.filter && knowsWay) correctFromRoads(s, matcher, chunk);
-    else if (!s.filter) checkMapStart(s, matcher, chunk.distanceM);
+    else if (!s.filter) s.map.start.check(matcher, chunk.distanceM);
     watchOffRoad(s, matcher.offRoadWeight() > 0.5, chunk.distanceM);
   });
 }
@@ -187,7 +183,7 @@ function noteLostHeading(s: NavState): void {
   const { filter, frame, map } = s;
   if (!filter || !frame || filter.ekf.psiSigma > UNSURE_HEADING_RAD) return;
   const { east, north, positionSigma: sigma } = filter.ekf;
-  map.headingLostAt = { coord: frame.toCoordinate(east, north), sigma, atM: s.stats.obdDistanceM };
+  map.lostHeading.lastKnownAt(frame.toCoordinate(east, north), sigma, s.stats.obdDistanceM);
 }
 
 /**
@@ -195,11 +191,9 @@ function noteLostHeading(s: NavState): void {
  * next turns, the search begins anew on all roads round the place where the heading was lost.
  */
 function searchFromLostHeading(s: NavState): boolean {
-  const { headingLostAt } = s.map;
-  if (!headingLostAt || !recently(s, headingLostAt.atM, SEARCH_M)) return false;
-  const { coord, sigma, atM } = headingLostAt;
-  s.map.headingLostAt = null;
-  fallBackTo(s, new Anchor({ coord, sigma, sat: true, distanceM: s.stats.obdDistanceM - atM }, s.lastTUs));
+  const place = s.map.lostHeading.takeSearch(s.stats.obdDistanceM);
+  if (!place) return false;
+  fallBackTo(s, new Anchor({ ...place, sat: true }, s.lastTUs));
   stopMapMatch(s);
   startMapMatchAtAnchor(s);
   return true;

@@ -25,9 +25,7 @@ export function askMatcher<T>(s: NavState, otherwise: T, ask: (matcher: Particle
 export function dropMatcher({ map }: NavState): void {
   map.graph = null;
   map.matcher = null;
-  map.offRoadFromM = null;
-  map.trackingFromM = null;
-  map.startDue = false;
+  map.start.cancel();
 }
 
 export function isMatching(s: NavState): boolean {

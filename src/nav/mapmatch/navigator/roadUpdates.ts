@@ -11,11 +11,7 @@ const SAME_WAY_RAD = Math.PI / 4;
 const STRUNG_OUT_M = 500;
 /** Beyond this sigma the heading may be anything, as after a turn with the phone in a hand. */
 const LOST_HEADING_RAD = Math.PI / 6;
-/**
- * So far after that the roads have had their say. Without a heading to hold them together the guesses never gather as
- * closely as otherwise, so this share of them is enough.
- */
-const LOST_SETTLED_M = 300;
+/** Without a heading to hold them together the guesses never gather as closely as otherwise: this share is enough. */
 const LOST_SHARE = 0.8;
 /** A variance that says nothing, m². */
 const UNKNOWN_VAR = 1e8;
@@ -35,6 +31,11 @@ export function noteTurn({ map, roadPosition }: NavState, { distanceM, turnRad }
   turnLog.push({ distanceM, turnRad });
   while (turnLog.length > 1 && turnLog[1].distanceM <= distanceM - roadPosition.turnWindowM) turnLog.shift();
   if (Math.abs(turnRad - turnLog[0].turnRad) >= roadPosition.turnRad) map.lastTurnM = distanceM;
+}
+
+/** The matcher begins anew, so the last turn may tell again how far along its road the car is. */
+export function restartRoadUpdates({ map }: NavState): void {
+  map.alongFromTurnM = null;
 }
 
 /** Corrects the filter's heading and position by the road under the car, each after its own stretch of driving. */
@@ -118,8 +119,8 @@ function roadCovariance(
 }
 
 function hasLostHeading({ filter, map, stats }: NavState): boolean {
-  if (!filter || !map.headingLostAt || filter.ekf.psiSigma <= LOST_HEADING_RAD) return false;
-  return stats.obdDistanceM - map.headingLostAt.atM >= LOST_SETTLED_M;
+  if (!filter || filter.ekf.psiSigma <= LOST_HEADING_RAD) return false;
+  return map.lostHeading.isSettled(stats.obdDistanceM);
 }
 
 /** The car's place when it is known which road it drives and which way, though perhaps not how far along. */

@@ -7,7 +7,7 @@ import { isSatelliteFix } from '../integrity/satellite';
 import { Anchor } from './anchor';
 import { fallBackTo, holdBy, startsOffRoad } from './carPlace';
 import { clearDoubt } from './doubt';
-import { knownPlace } from './judging';
+import { judgeFrom } from './judging';
 import {
   isPlacedOffRoads,
   mapMatchAgrees,
@@ -15,10 +15,9 @@ import {
   startMapMatchAtAnchor,
   stopMapMatch,
 } from './mapMatching';
-import { mapPose } from './mapStartCheck';
+import { mapPose } from './mapStart';
 import { askMatcher } from './matcher';
 import type { DriverPosition, InitMethod, NavPose } from './records';
-import { RoadFit } from './roadFit';
 import { freshSpeed, type NavState } from './state';
 
 const START_SPEED_SIGMA_MPS = 0.5;
@@ -79,7 +78,6 @@ export function startFilter(
   s.started = { method, tUs: s.lastTUs ?? 0 };
   s.startedAtM = s.stats.obdDistanceM;
   if (offRoad || (method === 'user' && isPlacedOffRoads(s))) startsOffRoad(s);
-  s.map.trackingFromM = null;
   if (method !== 'map' && !mapMatchAgrees(s)) startMapMatch(s);
 }
 
@@ -115,8 +113,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   s.driverSaidAtM = s.stats.obdDistanceM;
   fallBackTo(s, new Anchor({ coord: position, sigma: posSigma, sat: true }, s.lastTUs));
   s.witnesses.clear();
-  s.integrity.onPlaced(knownPlace(s, position, posSigma));
-  s.map.fixFit = new RoadFit();
+  judgeFrom(s, position, posSigma);
   s.parked.disproved();
   stopMapMatch(s);
   adoptFrame(s, s.frame ?? new LocalFrame(position));

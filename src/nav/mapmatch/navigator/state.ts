@@ -1,4 +1,4 @@
-import type { LatLon, LocalFrame } from '../../geo/frame';
+import type { LocalFrame } from '../../geo/frame';
 import { DEFAULT_EKF_CONFIG, type EkfConfig, type EkfParams } from '../ekf';
 import { GnssLagEstimator } from '../gnssLag';
 import type { RoadGraph } from '../graph/graphRecords';
@@ -19,6 +19,8 @@ import {
   type RoadPositionConfig,
 } from './config';
 import { History } from './history';
+import { LostHeading } from './lostHeading';
+import { MapStart } from './mapStart';
 import { Parking } from './parking';
 import type { Initialization, NavigatorStats } from './records';
 import { RoadFit } from './roadFit';
@@ -130,13 +132,9 @@ export interface MapState {
   /** While the matcher restarts round the filter: how many of the filter's sigmas it starts with. */
   restartScale: number | null;
   offRoadFromM: number | null;
-  /** Where the heading was last known before a hand took the phone, and the odometer there. */
-  headingLostAt: { coord: LatLon; sigma: number; atM: number } | null;
-
-  // Finding the heading from the roads, while there is no filter
-  trackingFromM: number | null;
-  nextStartCheckM: number;
-  startDue: boolean;
+  readonly lostHeading: LostHeading;
+  /** Finds the heading from the roads while there is no filter. */
+  readonly start: MapStart;
 
   // Correcting the filter from the roads
   nextRoadHeadingM: number;
@@ -221,10 +219,8 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
       listening: false,
       restartScale: null,
       offRoadFromM: null,
-      headingLostAt: null,
-      trackingFromM: null,
-      nextStartCheckM: 0,
-      startDue: false,
+      lostHeading: new LostHeading(),
+      start: new MapStart(),
       nextRoadHeadingM: 0,
       nextRoadPositionM: 0,
       turnLog: [],

@@ -1,0 +1,32 @@
+import type { LatLon } from '../../geo/frame';
+
+/** Farther on there are more roads than particles. */
+const SEARCH_M = 800;
+/** So far after a heading was lost the roads have had their say. */
+const SETTLED_M = 300;
+
+/** Remembers where the heading was last known before a hand took the phone. Distances are the odometer's. */
+export class LostHeading {
+  private last: { coord: LatLon; sigma: number; atM: number } | null = null;
+
+  lastKnownAt(coord: LatLon, sigma: number, odometerM: number): void {
+    this.last = { coord, sigma, atM: odometerM };
+  }
+
+  /** A satellite fix has shown where the car is and which way it drives. */
+  found(): void {
+    this.last = null;
+  }
+
+  isSettled(odometerM: number): boolean {
+    return this.last !== null && odometerM - this.last.atM >= SETTLED_M;
+  }
+
+  /** The place round which to look for the car, and how far it has driven since; null when that is too far. */
+  takeSearch(odometerM: number): { coord: LatLon; sigma: number; distanceM: number } | null {
+    const { last } = this;
+    if (!last || odometerM - last.atM >= SEARCH_M) return null;
+    this.last = null;
+    return { coord: last.coord, sigma: last.sigma, distanceM: odometerM - last.atM };
+  }
+}
