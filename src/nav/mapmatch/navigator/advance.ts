@@ -1,6 +1,6 @@
-import { wrapAngle } from '../../geo/angle';
 import { LocalFrame } from '../../geo/frame';
-import { cos, hypot, sin } from '../../geo/portableMath';
+import { hypot } from '../../geo/portableMath';
+import { adoptFrame } from './carPlace';
 import { askMatcher } from './matcher';
 import { gatherOdometry } from './odometryFeed';
 import { expectSpeed, standsInSilence } from './silence';
@@ -54,7 +54,7 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
 
   count(s, step);
   s.anchor?.grow(step, s.lastSpeed);
-  moveRelativeTrack(s, step);
+  moveTrack(s, step);
   moveOn(s, step, uncertainTime(s, dtS));
   if (s.map.start.takeDue() && !s.filter) startFromMap(s);
 }
@@ -84,7 +84,7 @@ function yawAtLowSpeed(
   }
   const doubtful = readsZero(s) && speedKnown && !standing && !s.wheelYaw;
   if (!doubtful) return s.standingYaw.releaseAll(dtS, rate);
-  return s.standingYaw.release(tUs, dtS, rate, s.filter ? s.filter.ekf.gyroBias : s.rel.bias);
+  return s.standingYaw.release(tUs, dtS, rate, s.filter ? s.filter.ekf.gyroBias : s.track.bias);
 }
 
 function count(s: NavState, { dtS, speedMps, speedKnown, yawRate }: Step): void {
@@ -95,23 +95,14 @@ function count(s: NavState, { dtS, speedMps, speedKnown, yawRate }: Step): void 
   stats.obdDistanceM += Math.abs(speedMps) * dtS;
 }
 
-function moveRelativeTrack(s: NavState, { tUs, dtS, speedMps, speedKnown, yawRate, standing }: Step): void {
-  const { rel } = s;
-  const turnRate = standing || yawRate === null ? 0 : yawRate - rel.bias;
-  rel.psi = wrapAngle(rel.psi - turnRate * dtS);
-  rel.e += speedMps * sin(rel.psi) * dtS;
-  rel.n += speedMps * cos(rel.psi) * dtS;
-  s.relHistory.push(tUs, rel.e, rel.n, rel.psi, speedMps);
-
-  if (speedKnown && (standing || yawRate !== null)) {
-    s.trackBroken = false;
-    s.lag.onTrack(tUs, rel.e, rel.n, rel.psi, speedMps);
-    return;
+function moveTrack({ track, lag, alignment }: NavState, step: Step): void {
+  track.move(step);
+  if (track.isBroken) {
+    alignment.restart();
+    lag.breakTrack();
+  } else {
+    lag.onTrack(step.tUs, track.e, track.n, track.psi, step.speedMps);
   }
-  s.alignment.restart();
-  s.lag.breakTrack();
-  if (!s.trackBroken) s.trackEpoch += 1;
-  s.trackBroken = true;
 }
 
 /** The time over which uncertainty grows: a car that stood through a gap is still where it was. */
@@ -135,11 +126,10 @@ function moveFilter(s: NavState, step: Step, dtS: number): void {
 /** Puts the frame's origin under the car. Relative track and anchor don't depend on it. */
 function moveFrame(s: NavState): void {
   const { east, north } = s.filter!.ekf;
-  s.frame = new LocalFrame(s.frame!.toCoordinate(east, north));
+  // The roads first: the particles take their new places from them.
+  adoptFrame(s, new LocalFrame(s.frame!.toCoordinate(east, north)));
   s.filter!.shift(east, north);
   s.twin?.shift(east, north);
   s.witnesses.shift(east, north);
-  // The roads first: the particles take their new places from them.
-  s.map.graph?.setFrame(s.frame);
   askMatcher(s, undefined, matcher => matcher.reframe(east, north));
 }

@@ -1,3 +1,4 @@
+import type { LocalFrame } from '../../geo/frame';
 import type { DrEkf } from '../ekf';
 import type { Anchor } from './anchor';
 import type { NavState } from './state';
@@ -5,7 +6,9 @@ import { TrackedFilter } from './trackedFilter';
 
 // Who holds the car's place: a filter once the heading is known, before that an anchor. Never both.
 
-type Held = { -readonly [Key in 'filter' | 'twin' | 'anchor' | 'speedScale' | 'offRoadAtM']: NavState[Key] };
+type Held = {
+  -readonly [Key in 'frame' | 'filter' | 'twin' | 'anchor' | 'speedScale' | 'offRoadAtM']: NavState[Key];
+};
 
 /** The heading is known, or known better: this filter takes over. */
 export function holdBy(s: NavState, ekf: DrEkf): void {
@@ -35,6 +38,14 @@ export function fallBackTo(s: NavState, anchor: Anchor): void {
   s.satellites.restart();
   s.parked.restart();
   s.storedPose.settle();
+}
+
+/** Makes the frame everyone's. */
+export function adoptFrame(s: NavState, frame: LocalFrame): void {
+  if (s.frame === frame) return;
+  const held: Held = s;
+  held.frame = frame;
+  s.map.graph?.setFrame(frame);
 }
 
 /** A better place is known, though still no heading. */

@@ -7,13 +7,13 @@ import type { IntegrityVerdict } from '../integrity/judge';
 import { isSatelliteFix } from '../integrity/satellite';
 import { advance } from './advance';
 import { Anchor } from './anchor';
-import { anchorAt } from './carPlace';
+import { adoptFrame, anchorAt } from './carPlace';
 import { SQRT_68 } from './config';
 import { type LocatedFix, updateFilter } from './fixUpdate';
 import { judgeFix } from './judging';
 import { flushOdometry, matchFix } from './mapMatching';
 import type { FixOutcome } from './records';
-import { adoptFrame, placementAt, startFilter } from './starts';
+import { placementAt, startFilter } from './starts';
 import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
 
 const MIN_COURSE_SIGMA_RAD = rad(3);
@@ -99,7 +99,7 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
   ) {
     anchorAt(s, new Anchor({ coord: fix, sigma, sat }, s.lastTUs));
   }
-  const then = s.relHistory.at(located.atUs) ?? s.rel;
+  const then = s.track.at(located.atUs);
   const course = usableCourse(s, located);
   if (course) {
     const psiSigma = Math.max(course.accRad, MIN_COURSE_SIGMA_RAD);
@@ -109,7 +109,7 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
     return { status: 'init', initMethod: 'course' };
   }
   s.alignment.note({ tUs: fix.tUs, relE: then.e, relN: then.n, worldE: e, worldN: n, sigma });
-  const found = s.alignment.find(s.rel);
+  const found = s.alignment.find(s.track);
   if (!found) return { status: 'anchored' };
   startFilter(s, found, { method: 'alignment', posSigma: found.posSigma, psiSigma: found.thetaSigma, fix });
   return { status: 'init', initMethod: 'alignment' };

@@ -54,12 +54,12 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   // The copies of the filter tell when fixes leave the car, and these were never with it.
   const slip = integrity.sawJump ? null : hearWitnesses(s, fix, place);
   const { distrusts } = integrity;
-  const { e, n, psi: turnedRad } = s.relHistory.at(place.atUs) ?? s.rel;
+  const { e, n, psi: turnedRad } = s.track.at(place.atUs);
   const verdict = integrity.check(fix, {
     distanceM: s.stats.obdDistanceM,
     unknownSpeedS: s.stats.unknownSpeedS,
     phone: { turnedRad, unknownTurnS: s.stats.imuInvalidS },
-    track: s.trackBroken ? null : { e, n, epoch: s.trackEpoch },
+    track: s.track.isBroken ? null : { e, n, epoch: s.track.epoch },
     hypotheses,
     slip,
     roadShare: distrusts ? map.fixFit.latestShare : null,

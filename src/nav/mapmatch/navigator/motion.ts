@@ -5,6 +5,7 @@ import { advance } from './advance';
 import { startMapMatch } from './mapMatching';
 import { isMatching } from './matcher';
 import { standingPose, watchParking } from './navPoses';
+import { carSpoke } from './silence';
 import { freshSpeed, heldYaw, type NavState, readsZero } from './state';
 
 /** A reading of 0 km/h this old no longer says that the car stands. */
@@ -13,8 +14,6 @@ const STANDING_SIGMA_MPS = 0.02;
 
 const BIAS_EVERY_US = 1_000_000;
 const BIAS_SIGMA_RADPS = 0.002;
-/** Share of the difference that the relative track's bias takes over each time. */
-const BIAS_GAIN = 0.3;
 
 /** A car that turned more than this while reading 0 km/h was manoeuvring. */
 const MANOEUVRE_RAD = Math.PI / 6;
@@ -42,7 +41,7 @@ export function onImu(s: NavState, sample: ImuSample): void {
 export function onSpeed(s: NavState, reading: NavSpeed): void {
   advance(s, reading.tUs, heldYaw(s, reading.tUs));
   s.lastSpeed = reading;
-  s.silence.drivenS = s.felt.totals.drivenS;
+  carSpoke(s);
   s.parked.readSpeed(reading.rawKph);
   if (reading.rawKph > 0) endManoeuvre(s);
   const sigma = speedSigma(s, reading);
@@ -83,7 +82,7 @@ function watchStandstill(s: NavState, { tUs, quiet }: Readonly<ImuReading>): voi
 function learnGyroBias(s: NavState, { tUs, windowMeanYaw }: Readonly<ImuReading>): void {
   s.lastBiasUpdateUs = tUs;
   if (s.filter) eachFilter(s, ekf => ekf.updateGyroBias(windowMeanYaw, BIAS_SIGMA_RADPS, s.config.gate));
-  else s.rel.bias += BIAS_GAIN * (windowMeanYaw - s.rel.bias);
+  else s.track.learnBias(windowMeanYaw);
 }
 
 /** Most cars read 0 while they creep round a car park, so after a turn there the car may be elsewhere. */

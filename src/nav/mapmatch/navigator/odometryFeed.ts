@@ -62,7 +62,7 @@ function moveByReadings(s: NavState, { yawRate, standing, speedMps }: Step, dtS:
   const scaleSigma = speedScale?.ksVar === undefined ? initSpeedScaleSigma : Math.sqrt(speedScale.ksVar);
   const forwards = speedMps > 0 ? scale * speedMps + (speedScale?.so ?? 0) : 0;
   out.dsM = (out.reverse ? -scale * speedMps : forwards) * dtS;
-  out.dpsiRad = standing || yawRate === null ? 0 : -(yawRate - s.rel.bias) * dtS;
+  out.dpsiRad = standing || yawRate === null ? 0 : -(yawRate - s.track.bias) * dtS;
   calibration.speedScaleRelSigma = scaleSigma / scale;
   calibration.gyroBiasSigma = initBiasSigma;
   calibration.gyroScaleSigma = initYawScaleSigma;

@@ -19,6 +19,11 @@ const STANDING_SIGMA_MPS = 0.1;
 /** A car that stood when it fell silent has driven off once its phone was shaken for so long. */
 const DROVE_OFF_S = 1;
 
+/** From now on, what shakes the phone tells whether a car that has fallen silent drives. */
+export function carSpoke({ silence, felt }: NavState): void {
+  silence.drivenS = felt.totals.drivenS;
+}
+
 /** The last that was known of the car is that it stands, and nothing has shaken the phone since. */
 export function standsInSilence(s: NavState): boolean {
   const { felt, silence, lastSpeed, started } = s;

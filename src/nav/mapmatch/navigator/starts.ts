@@ -5,7 +5,7 @@ import { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
 import { isSatelliteFix } from '../integrity/satellite';
 import { Anchor } from './anchor';
-import { fallBackTo, holdBy, startsOffRoad } from './carPlace';
+import { adoptFrame, fallBackTo, holdBy, startsOffRoad } from './carPlace';
 import { clearDoubt } from './doubt';
 import { judgeFrom } from './judging';
 import {
@@ -18,16 +18,10 @@ import {
 import { mapPose } from './mapStart';
 import { askMatcher } from './matcher';
 import type { DriverPosition, InitMethod, NavPose } from './records';
+import type { Pose } from './relativeTrack';
 import { freshSpeed, type NavState } from './state';
 
 const START_SPEED_SIGMA_MPS = 0.5;
-
-/** A place with a heading, on the relative track or in the frame. */
-interface Pose {
-  e: number;
-  n: number;
-  psi: number;
-}
 
 /** Lays the relative track onto the frame: turned counter-clockwise by theta, then shifted. */
 export interface Placement {
@@ -57,18 +51,18 @@ export function startFilter(
   start: { method: InitMethod; posSigma: number; psiSigma: number; fix?: NavFix; offRoad?: true },
 ): void {
   const { method, posSigma, psiSigma, fix, offRoad } = start;
-  const [e, n] = rotate(theta, s.rel.e, s.rel.n);
+  const [e, n] = rotate(theta, s.track.e, s.track.n);
   const reading = s.lastTUs === null ? null : freshSpeed(s, s.lastTUs);
   const ekf = new DrEkf(
     {
       east: e + tE,
       north: n + tN,
-      psi: wrapAngle(s.rel.psi - theta),
+      psi: wrapAngle(s.track.psi - theta),
       speed: reading?.speedMps ?? fix?.speedMps ?? 0,
       posSigma,
       psiSigma,
       speedSigma: START_SPEED_SIGMA_MPS,
-      params: { bw: s.rel.bias, ...s.speedScale },
+      params: { bw: s.track.bias, ...s.speedScale },
     },
     s.config.ekf,
   );
@@ -90,7 +84,7 @@ export function startFromPose(s: NavState, pose: NavPose): boolean {
 
   adoptFrame(s, frame);
   const { posSigmaM: posSigma, headingSigmaRad: psiSigma, offRoad } = pose;
-  const placement = placementAt(s.rel, { e, n, psi: pose.headingRad });
+  const placement = placementAt(s.track, { e, n, psi: pose.headingRad });
   startFilter(s, placement, { method: 'pose', posSigma, psiSigma, offRoad });
   s.storedPose.started(s.stats.obdDistanceM);
   return true;
@@ -121,7 +115,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
     startMapMatchAtAnchor(s);
   } else {
     const [e, n] = s.frame!.toEnu(position);
-    startFilter(s, placementAt(s.rel, { e, n, psi }), { method: 'user', posSigma, psiSigma });
+    startFilter(s, placementAt(s.track, { e, n, psi }), { method: 'user', posSigma, psiSigma });
   }
 }
 
@@ -156,7 +150,7 @@ export function startFromMap(s: NavState): void {
   if (!matcher || !pose || !s.frame) return;
   const { mapStartMinPosSigmaM, mapStartMinHeadingSigmaRad, mapStartCurvatureRadPerM } = matcher.config;
   const { e, n, headingRad, spreadM, headingSpreadRad } = pose;
-  startFilter(s, placementAt(s.rel, { e, n, psi: headingRad }), {
+  startFilter(s, placementAt(s.track, { e, n, psi: headingRad }), {
     method: 'map',
     posSigma: Math.max(spreadM, mapStartMinPosSigmaM),
     // Along a spread-out cloud the road may bend.
@@ -165,11 +159,4 @@ export function startFromMap(s: NavState): void {
       spreadM * mapStartCurvatureRadPerM,
     ),
   });
-}
-
-/** Makes the frame everyone's. */
-export function adoptFrame(s: NavState, frame: LocalFrame): void {
-  if (s.frame === frame) return;
-  s.frame = frame;
-  s.map.graph?.setFrame(frame);
 }

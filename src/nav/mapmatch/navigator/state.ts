@@ -18,11 +18,11 @@ import {
   type RoadHeadingConfig,
   type RoadPositionConfig,
 } from './config';
-import { History } from './history';
 import { LostHeading } from './lostHeading';
 import { MapStart } from './mapStart';
 import { Parking } from './parking';
 import type { Initialization, NavigatorStats } from './records';
+import { RelativeTrack } from './relativeTrack';
 import { RoadFit } from './roadFit';
 import { SatelliteUse } from './satelliteUse';
 import { StandingYaw } from './standingYaw';
@@ -82,14 +82,10 @@ export interface NavState {
   /** Turn rates come from the wheels, through a level phone that is never handled. */
   wheelYaw: boolean;
 
-  /** Dead reckoning from an arbitrary place and heading, which runs whether or not the true ones are known. */
-  readonly rel: { e: number; n: number; psi: number; bias: number };
-  readonly relHistory: History;
-  trackEpoch: number;
-  trackBroken: boolean;
+  readonly track: RelativeTrack;
 
   // The world
-  frame: LocalFrame | null;
+  readonly frame: LocalFrame | null;
   /** Carries position and heading on, once the heading is known. */
   readonly filter: TrackedFilter | null;
   /** One that no road corrects. */
@@ -190,10 +186,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     standstill: false,
     lastBiasUpdateUs: Number.NEGATIVE_INFINITY,
     wheelYaw: false,
-    rel: { e: 0, n: 0, psi: 0, bias: 0 },
-    relHistory: new History(),
-    trackEpoch: 0,
-    trackBroken: true,
+    track: new RelativeTrack(),
     frame: null,
     filter: null,
     twin: null,
