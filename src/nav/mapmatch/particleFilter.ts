@@ -8,8 +8,7 @@ import * as queries from './particles/queries';
 import { setSearchRegion } from './particles/searchRegion';
 import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/starts';
 import { type Circle, type FilterState, newState } from './particles/state';
-import { isStraight, turnOver } from './particles/turns';
-import { type FilterFix, isTooSoon, weighByFix, weighByRoad } from './particles/weighing';
+import { type FilterFix, weighByFix, weighByRoad } from './particles/weighing';
 import { offRoadWeight } from './particles/weights';
 import { updateWorkingSet } from './particles/workingSet';
 
@@ -48,7 +47,7 @@ export class ParticleFilter {
 
   /** Whether the car hardly turned over the last ten metres. */
   get isStraight(): boolean {
-    return isStraight(this.state);
+    return this.state.car.isStraight;
   }
 
   init(pose: FilterPrior, totals: OdometryTotals, options: StartOptions = {}): void {
@@ -94,13 +93,8 @@ export class ParticleFilter {
   /** Takes every chunk of odometry, also while no cloud is held: a later start builds on its totals. */
   onOdometry(chunk: OdometryChunk, prior: FilterPrior | null): void {
     const s = this.state;
-    const { config } = s;
-    s.turnVarSum += chunk.dpsiVar;
-    if (chunk.yawUnknown) s.lastYawUnknownM = chunk.distanceM;
-    const seconds = (chunk.t1Us - chunk.t0Us) / 1e6;
-    if (seconds > 0) s.speedMps = chunk.dsM / seconds;
-    s.distanceM = chunk.distanceM;
-    s.turnRad = chunk.turnRad;
+    const { config, car } = s;
+    car.read(chunk);
     if (!s.active || (chunk.stopped && !s.movedSinceEval)) return;
 
     const startMs = this.nowMs();
@@ -108,15 +102,14 @@ export class ParticleFilter {
       weighByRoad(s, prior, true);
     } else {
       s.movedSinceEval = true;
-      const keptM = Math.max(config.uTurnWindowM, config.straightWindowM);
-      s.recentTurns.push(s.distanceM, s.turnRad, s.distanceM - keptM);
-      const uTurn = Math.abs(turnOver(s, config.uTurnWindowM)) >= config.uTurnTurnRad;
+      car.logTurn();
+      const uTurn = Math.abs(car.turnOver(config.uTurnWindowM)) >= config.uTurnTurnRad;
       propagate(s, chunk, uTurn);
-      if (s.distanceM >= s.nextEvalM) {
-        s.nextEvalM = s.distanceM + config.evalIntervalM;
+      if (car.distanceM >= s.nextEvalM) {
+        s.nextEvalM = car.distanceM + config.evalIntervalM;
         weighByRoad(s, prior, false);
       }
-      if (s.distanceM >= s.nextWorkingSetM) updateWorkingSet(s);
+      if (car.distanceM >= s.nextWorkingSetM) updateWorkingSet(s);
     }
     s.output = null;
     this.record(this.nowMs() - startMs);
@@ -124,7 +117,8 @@ export class ParticleFilter {
 
   /** False when the fix lies far from every particle: the car was lost, and the cloud has to start again. */
   onFix(fix: FilterFix): boolean {
-    if (!this.state.active || isTooSoon(this.state, fix)) return true;
+    const { active, fixSpacing, car } = this.state;
+    if (!active || fixSpacing.isTooSoon(fix.coarse, car.distanceM)) return true;
     const startMs = this.nowMs();
     const found = weighByFix(this.state, fix);
     this.record(this.nowMs() - startMs);

@@ -1,11 +1,11 @@
 import { wrap } from '../../geo/angle';
 import { clamp } from '../../geo/portableMath';
 import { findClusters } from './clusters';
+import { neutralHistory } from './particleTurns';
 import { edgeLength, headingAlong, nearerDirection, putOnRoad } from './placing';
 import { reinjectInRegion } from './searchRegion';
 import type { FilterState } from './state';
 import { Particles } from './store';
-import { neutralHistory } from './turns';
 import { evenOut } from './weights';
 
 /** Resamples when too few particles carry the weight, or the cloud has lost a part it needs. */
@@ -31,7 +31,7 @@ function resample(s: FilterState): void {
 
   // At speed a car is on a road: whoever is beside one is brought back, and nobody is sent away.
   const { fullMps, factor } = config.offRoadSpeed;
-  const recovering = s.resolved && factor > 1 && s.speedMps >= fullMps;
+  const recovering = s.resolved && factor > 1 && s.car.speedMps >= fullMps;
   if (!recovering) keepOffRoad(s, Math.ceil(config.offRoadShare * p.size));
   const share = recovering ? 1 : config.onRoadShare;
   const radiusM = recovering ? config.onRoadRecoverProjectM : config.onRoadProjectM;

@@ -1,8 +1,8 @@
 import { clamp, hypot } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/graphRecords';
+import { neutralHistory } from './particleTurns';
 import { isAgainstOneway, putOnRoad } from './placing';
 import type { Circle, FilterState, RoadSpan, RoadSpans } from './state';
-import { neutralHistory } from './turns';
 
 /** Until the car is found: where it must be, however it faces. */
 export function setSearchRegion(s: FilterState, circle: Circle): void {
@@ -11,7 +11,7 @@ export function setSearchRegion(s: FilterState, circle: Circle): void {
     e: circle.e,
     n: circle.n,
     radiusM: Math.max(s.config.initMinRadiusM, circle.radiusM),
-    atM: s.distanceM,
+    atM: s.car.distanceM,
   };
 }
 
@@ -19,7 +19,10 @@ export function setSearchRegion(s: FilterState, circle: Circle): void {
 export function reinjectInRegion(s: FilterState): void {
   const { region, config, random, p } = s;
   if (!region || config.initReinjectShare <= 0) return;
-  const radiusM = Math.min(config.unknownMaxRadiusM, region.radiusM + Math.max(0, s.distanceM - region.atM));
+  const radiusM = Math.min(
+    config.unknownMaxRadiusM,
+    region.radiusM + Math.max(0, s.car.distanceM - region.atM),
+  );
   const roads = roadsIn(s, { e: region.e, n: region.n, radiusM });
   if (roads.totalM <= 0) return;
   const count = Math.round(config.initReinjectShare * p.size);

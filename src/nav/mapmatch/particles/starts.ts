@@ -2,11 +2,11 @@ import { wrap } from '../../geo/angle';
 import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/graphRecords';
 import type { OdometryTotals } from '../odometry';
+import { freshHistory } from './particleTurns';
 import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing';
 import { placeAlong, roadsIn } from './searchRegion';
 import type { Circle, FilterState } from './state';
 import { Particles } from './store';
-import { freshHistory, setAnchor, setStraight } from './turns';
 import { beUnsettled } from './unsettled';
 import { normalize } from './weights';
 import { updateWorkingSet } from './workingSet';
@@ -153,15 +153,10 @@ function resize(s: FilterState, size: number): void {
 function begin(s: FilterState, totals: OdometryTotals): void {
   s.active = true;
   s.output = null;
-  s.distanceM = totals.distanceM;
-  s.turnRad = totals.turnRad;
-  s.nextEvalM = s.distanceM + s.config.evalIntervalM;
-  s.nextWorkingSetM = s.distanceM;
-  s.recentTurns.clear();
-  s.lastFixM = Number.NEGATIVE_INFINITY;
-  s.lastCoarseM = Number.NEGATIVE_INFINITY;
+  s.car.restart(totals);
+  s.fixSpacing.restart();
+  s.nextEvalM = totals.distanceM + s.config.evalIntervalM;
+  s.nextWorkingSetM = totals.distanceM;
   s.movedSinceEval = false;
-  setAnchor(s);
-  setStraight(s);
   s.lostTurn = false;
 }

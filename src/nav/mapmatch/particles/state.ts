@@ -1,9 +1,10 @@
 import type { RoadExit, RoadGraph } from '../graph/graphRecords';
 import type { FilterOutput } from './cloud';
 import type { MapMatchConfig } from './config';
+import { FixSpacing } from './fixSpacing';
+import { Odometer } from './odometer';
 import { Rng } from './rng';
 import { Particles } from './store';
-import { TurnLog } from './turnLog';
 
 export interface Circle {
   e: number;
@@ -50,31 +51,17 @@ export interface FilterState {
   region: (Circle & { atM: number }) | null;
   regionSpans: RoadSpans | null;
 
-  // The odometer: running totals of the chunks, turns clockwise.
-  distanceM: number;
-  turnRad: number;
-  turnVarSum: number;
-  speedMps: number;
-  lastYawUnknownM: number;
+  readonly car: Odometer;
   /** The car's speed is unknown, so each particle has one of its own. */
   speedsDiffer: boolean;
   /** By how much the cloud was unsure at the end of such a time, and the odometer then. */
   unsettled: { reachM: number; atM: number } | null;
-  readonly recentTurns: TurnLog;
 
-  /** The odometer when car and roads were last compared. */
-  anchorM: number;
-  anchorTurnRad: number;
-  anchorVar: number;
-  /** The odometer when the car last drove straight. */
-  straightM: number;
-  straightTurnRad: number;
   lostTurn: boolean;
 
   nextEvalM: number;
   nextWorkingSetM: number;
-  lastFixM: number;
-  lastCoarseM: number;
+  readonly fixSpacing: FixSpacing;
   movedSinceEval: boolean;
 
   output: FilterOutput | null;
@@ -92,24 +79,13 @@ export function newState(graph: RoadGraph, config: MapMatchConfig): FilterState 
     resolved: true,
     region: null,
     regionSpans: null,
-    distanceM: 0,
-    turnRad: 0,
-    turnVarSum: 0,
-    speedMps: 0,
-    lastYawUnknownM: Number.NEGATIVE_INFINITY,
+    car: new Odometer(config),
     speedsDiffer: false,
     unsettled: null,
-    recentTurns: new TurnLog(),
-    anchorM: 0,
-    anchorTurnRad: 0,
-    anchorVar: 0,
-    straightM: 0,
-    straightTurnRad: 0,
     lostTurn: false,
     nextEvalM: 0,
     nextWorkingSetM: 0,
-    lastFixM: Number.NEGATIVE_INFINITY,
-    lastCoarseM: Number.NEGATIVE_INFINITY,
+    fixSpacing: new FixSpacing(config),
     movedSinceEval: false,
     output: null,
     exitCache: new Map(),

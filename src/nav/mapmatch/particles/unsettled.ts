@@ -19,17 +19,17 @@ const SETTLED_AFTER_M = 3000;
 export function endSilence(s: FilterState): void {
   const [heaviest] = findClusters(s);
   if (!heaviest) return;
-  const share = s.distanceM - s.lastYawUnknownM < JUST_NOW_M ? TURNED_UNSEEN : STAYS_UNSURE;
+  const share = s.car.distanceM - s.car.lastYawUnknownM < JUST_NOW_M ? TURNED_UNSEEN : STAYS_UNSURE;
   beUnsettled(s, Math.max(LEAST_UNSURE_M, share * reachM(s.p, heaviest.e, heaviest.n)));
 }
 
 /** From here on the car may be so far from where the cloud gathers. */
 export function beUnsettled(s: FilterState, wideM: number): void {
-  s.unsettled = { reachM: Math.max(unsettledM(s), wideM), atM: s.distanceM };
+  s.unsettled = { reachM: Math.max(unsettledM(s), wideM), atM: s.car.distanceM };
 }
 
 /** The least distance by which the car may be elsewhere, whatever the cloud looks like. */
-export function unsettledM({ unsettled, distanceM }: FilterState): number {
+export function unsettledM({ unsettled, car }: FilterState): number {
   if (!unsettled) return 0;
-  return unsettled.reachM * Math.max(0, 1 - (distanceM - unsettled.atM) / SETTLED_AFTER_M);
+  return unsettled.reachM * Math.max(0, 1 - (car.distanceM - unsettled.atM) / SETTLED_AFTER_M);
 }

@@ -3,7 +3,6 @@ import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
 import { maybeResample } from './resampling';
 import type { FilterPrior } from './starts';
 import type { FilterState } from './state';
-import { isStraight, setAnchor, setStraight } from './turns';
 import { normalize } from './weights';
 
 export interface FilterFix {
@@ -19,17 +18,13 @@ export interface FilterFix {
 /** Weighs the cloud by a fix. False when the fix lies far from every particle: the car was lost. */
 export function weighByFix(s: FilterState, fix: FilterFix): boolean {
   const { p, config } = s;
-  if (fix.coarse) {
-    s.lastCoarseM = s.distanceM;
-  } else {
-    s.lastFixM = s.distanceM;
-    s.unsettled = null;
-  }
+  s.fixSpacing.counted(fix.coarse, s.car.distanceM);
+  if (!fix.coarse) s.unsettled = null;
   const sigma = fix.coarse
     ? fix.sigmaM * config.coarseInflation
     : Math.sqrt(square(fix.sigmaM) + square(config.laneSigmaM));
   const outlier = fix.coarse ? config.coarseOutlier : 0;
-  const leadM = s.speedMps * fix.lagS;
+  const leadM = s.car.speedMps * fix.lagS;
   let nearest = Number.POSITIVE_INFINITY;
   for (let i = 0; i < p.size; i++) {
     const de = p.e[i] - leadM * sin(p.psi[i]) - fix.e;
@@ -47,27 +42,17 @@ export function weighByFix(s: FilterState, fix: FilterFix): boolean {
   return true;
 }
 
-/** Fixes close together share their errors, so only one of them counts. */
-export function isTooSoon(
-  { config, distanceM, lastFixM, lastCoarseM }: FilterState,
-  fix: FilterFix,
-): boolean {
-  return fix.coarse
-    ? distanceM - lastCoarseM < config.coarseSpacingM
-    : distanceM - lastFixM < config.fixSpacingM;
-}
-
 /** Weighs the cloud by how the roads turned against how the car turned, and by the dead-reckoned pose. */
 export function weighByRoad(s: FilterState, prior: FilterPrior | null, stopped: boolean): void {
-  const { p, config } = s;
+  const { p, config, car } = s;
   s.movedSinceEval = false;
-  const straight = stopped || isStraight(s);
-  const compare = straight || s.distanceM - s.anchorM >= config.maxCompareM;
-  const byTurn = compare && s.lastYawUnknownM < s.anchorM;
+  const straight = stopped || car.isStraight;
+  const compare = straight || car.sinceComparedM >= config.maxCompareM;
+  const byTurn = compare && car.knowsTurnSinceCompared;
 
-  const carTurn = s.turnRad - s.anchorTurnRad;
+  const carTurn = car.turnSinceComparedRad;
   const missing = (straight ? config.turnShare : config.curveShare) * Math.abs(carTurn);
-  const turnVar = Math.max(0, s.turnVarSum - s.anchorVar) + square(config.roadSigmaRad) + square(missing);
+  const turnVar = car.turnVarSinceCompared + square(config.roadSigmaRad) + square(missing);
   const penalty = offRoadPenalty(s);
   if (straight && !stopped) checkLostTurn(s);
 
@@ -82,8 +67,8 @@ export function weighByRoad(s: FilterState, prior: FilterPrior | null, stopped: 
     if (straight) p.straightTurn[i] = p.roadTurn[i];
   }
   if (prior) weighByPrior(s, prior, straight);
-  if (compare) setAnchor(s);
-  if (straight) setStraight(s);
+  if (compare) car.compared();
+  if (straight) car.droveStraight();
   normalize(p);
   maybeResample(s);
 }
@@ -105,7 +90,7 @@ function weighByPrior({ p, config }: FilterState, prior: FilterPrior, straight: 
 }
 
 /** Being off the roads is likely in a yard and absurd at speed. Before the car is found it is neither. */
-function offRoadPenalty({ config, resolved, speedMps }: FilterState): number {
+function offRoadPenalty({ config, resolved, car: { speedMps } }: FilterState): number {
   const { freeMps, fullMps, factor } = config.offRoadSpeed;
   const fast = resolved ? clamp((speedMps - freeMps) / (fullMps - freeMps), 0, 1) : 0;
   return config.offRoadLogPenalty * (1 + (factor - 1) * fast);
@@ -113,10 +98,10 @@ function offRoadPenalty({ config, resolved, speedMps }: FilterState): number {
 
 /** Marks a turn of the car, complete by now, that hardly any particle found a road for. */
 function checkLostTurn(s: FilterState): void {
-  const { p, config } = s;
-  const carTurn = s.turnRad - s.straightTurnRad;
+  const { p, config, car } = s;
+  const carTurn = car.turnSinceStraightRad;
   if (config.lostTurnRad <= 0 || !s.resolved || Math.abs(carTurn) < config.lostTurnRad) return;
-  if (s.lastYawUnknownM >= s.straightM || s.speedMps < config.offRoadSpeed.freeMps) return;
+  if (!car.knowsTurnSinceStraight || car.speedMps < config.offRoadSpeed.freeMps) return;
   let matching = 0;
   for (let i = 0; i < p.size; i++) {
     if (p.offRoad[i] === 1) continue;
