@@ -39,7 +39,8 @@ import type { MapMatchConfig, ParticleFilter } from './particleFilter';
  * an input too, since it can settle where the map matcher sees the car.
  *
  * How it works lies in the modules beside this one: `advance` moves everything through time, `fixes` judges and
- * uses fixes, `starts` finds the first heading, `map-matching` speaks with the roads.
+ * uses fixes, `starts` finds the first heading, `carPlace` hands the place from one holder to the next, `mapMatching`
+ * speaks with the roads.
  */
 export class Navigator {
   private readonly s: NavState;

@@ -1,11 +1,12 @@
 import type { RoadGraph } from './graph/graphRecords';
 import type { OdometryChunk, OdometryTotals } from './odometry';
 import { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/config';
+import { takeLostTurn } from './particles/lostTurn';
 import { propagate } from './particles/motion';
 import { currentOutput, type FilterOutput, type RoadWeight } from './particles/output';
 import { alignToRoad } from './particles/placing';
 import * as queries from './particles/queries';
-import { setSearchRegion } from './particles/searchRegion';
+import { setSearchRegion, shiftSearchRegion } from './particles/searchRegion';
 import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/starts';
 import { type Circle, type FilterState, newState } from './particles/state';
 import { type FilterFix, weighByFix, weighByRoad } from './particles/weighing';
@@ -80,8 +81,7 @@ export class ParticleFilter {
         alignToRoad(p, i, this.graph.edge(p.edge[i]));
       }
     }
-    if (s.region) s.region = { ...s.region, e: s.region.e - eastM, n: s.region.n - northM };
-    s.regionSpans = null;
+    shiftSearchRegion(s, eastM, northM);
     s.output = null;
   }
 
@@ -136,9 +136,7 @@ export class ParticleFilter {
 
   /** Whether the car has turned where no road did, since this was last asked. */
   takeLostTurn(): boolean {
-    const { lostTurn } = this.state;
-    this.state.lostTurn = false;
-    return lostTurn;
+    return takeLostTurn(this.state);
   }
 
   offRoadWeight(): number {

@@ -15,6 +15,12 @@ export function setSearchRegion(s: FilterState, circle: Circle): void {
   };
 }
 
+/** Follows the frame's origin, which moved by so much. */
+export function shiftSearchRegion(s: FilterState, eastM: number, northM: number): void {
+  if (s.region) s.region = { ...s.region, e: s.region.e - eastM, n: s.region.n - northM };
+  s.regionSpans = null;
+}
+
 /** Throws a few particles anew over the region, which widens by what was driven since it was set. */
 export function reinjectInRegion(s: FilterState): void {
   const { region, config, random, p } = s;

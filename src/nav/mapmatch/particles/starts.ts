@@ -2,9 +2,10 @@ import { wrap } from '../../geo/angle';
 import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/graphRecords';
 import type { OdometryTotals } from '../odometry';
+import { takeLostTurn } from './lostTurn';
 import { freshHistory } from './particleTurns';
 import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing';
-import { placeAlong, roadsIn } from './searchRegion';
+import { placeAlong, roadsIn, setSearchRegion } from './searchRegion';
 import type { Circle, FilterState } from './state';
 import { Particles } from './store';
 import { beUnsettled } from './unsettled';
@@ -117,7 +118,7 @@ export function startAnywhere(s: FilterState, circle: Circle, totals: OdometryTo
   resize(s, Math.min(config.maxParticles, Math.max(config.particles, wanted)));
   begin(s, totals);
   s.resolved = false;
-  s.region = { e, n, radiusM, atM: totals.distanceM };
+  setSearchRegion(s, circle);
   const { p } = s;
   const offRoad = roads.totalM > 0 ? Math.ceil(config.offRoadShare * p.size) : p.size;
 
@@ -158,5 +159,6 @@ function begin(s: FilterState, totals: OdometryTotals): void {
   s.nextEvalM = totals.distanceM + s.config.evalIntervalM;
   s.nextWorkingSetM = totals.distanceM;
   s.movedSinceEval = false;
-  s.lostTurn = false;
+  // A turn that the cloud before it lost is no news any more.
+  takeLostTurn(s);
 }

@@ -28,6 +28,11 @@ export function beUnsettled(s: FilterState, wideM: number): void {
   s.unsettled = { reachM: Math.max(unsettledM(s), wideM), atM: s.car.distanceM };
 }
 
+/** A satellite fix has told where the car is. */
+export function settle(s: FilterState): void {
+  s.unsettled = null;
+}
+
 /** The least distance by which the car may be elsewhere, whatever the cloud looks like. */
 export function unsettledM({ unsettled, car }: FilterState): number {
   if (!unsettled) return 0;

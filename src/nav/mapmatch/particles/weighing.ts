@@ -1,8 +1,10 @@
 import { wrap } from '../../geo/angle';
 import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
+import { checkLostTurn } from './lostTurn';
 import { maybeResample } from './resampling';
 import type { FilterPrior } from './starts';
 import type { FilterState } from './state';
+import { settle } from './unsettled';
 import { normalize } from './weights';
 
 export interface FilterFix {
@@ -19,7 +21,7 @@ export interface FilterFix {
 export function weighByFix(s: FilterState, fix: FilterFix): boolean {
   const { p, config } = s;
   s.fixSpacing.counted(fix.coarse, s.car.distanceM);
-  if (!fix.coarse) s.unsettled = null;
+  if (!fix.coarse) settle(s);
   const sigma = fix.coarse
     ? fix.sigmaM * config.coarseInflation
     : Math.sqrt(square(fix.sigmaM) + square(config.laneSigmaM));
@@ -94,19 +96,4 @@ function offRoadPenalty({ config, resolved, car: { speedMps } }: FilterState): n
   const { freeMps, fullMps, factor } = config.offRoadSpeed;
   const fast = resolved ? clamp((speedMps - freeMps) / (fullMps - freeMps), 0, 1) : 0;
   return config.offRoadLogPenalty * (1 + (factor - 1) * fast);
-}
-
-/** Marks a turn of the car, complete by now, that hardly any particle found a road for. */
-function checkLostTurn(s: FilterState): void {
-  const { p, config, car } = s;
-  const carTurn = car.turnSinceStraightRad;
-  if (config.lostTurnRad <= 0 || !s.resolved || Math.abs(carTurn) < config.lostTurnRad) return;
-  if (!car.knowsTurnSinceStraight || car.speedMps < config.offRoadSpeed.freeMps) return;
-  let matching = 0;
-  for (let i = 0; i < p.size; i++) {
-    if (p.offRoad[i] === 1) continue;
-    const mismatch = wrap(carTurn - (p.roadTurn[i] - p.straightTurn[i]));
-    if (Math.abs(mismatch) <= config.lostTurnMatchRad) matching += p.w[i];
-  }
-  if (matching < config.lostTurnShare) s.lostTurn = true;
 }
