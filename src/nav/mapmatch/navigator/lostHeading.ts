@@ -13,7 +13,7 @@ export class LostHeading {
     this.last = { coord, sigma, atM: odometerM };
   }
 
-  /** A satellite fix has shown where the car is and which way it drives. */
+  /** A satellite fix or the driver has told where the car is. */
   found(): void {
     this.last = null;
   }

@@ -108,6 +108,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   fallBackTo(s, new Anchor({ coord: position, sigma: posSigma, sat: true }, s.lastTUs));
   s.witnesses.clear();
   judgeFrom(s, position, posSigma);
+  s.map.lostHeading.found();
   s.parked.disproved();
   stopMapMatch(s);
   adoptFrame(s, s.frame ?? new LocalFrame(position));
