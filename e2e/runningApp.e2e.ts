@@ -44,6 +44,8 @@ it('leads a newcomer to a map, by way of the adapter', async () => {
 });
 
 it('goes on with the route and the recording by hand after a reload', async () => {
+  // The browser's fix is as old as itself by now, and too old for the app where the machine is slow.
+  await app.context.setGeolocation({ ...ODESA, accuracy: 10 });
   await expect.poll(() => shown('position'), PATIENT).toMatchObject({ source: 'gnss' });
   await page.evaluate(() => {
     const { routes, recorder } = __getRuntime!();
