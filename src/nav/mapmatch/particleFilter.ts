@@ -9,6 +9,7 @@ import * as queries from './particles/queries';
 import { setSearchRegion, shiftSearchRegion } from './particles/searchRegion';
 import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/starts';
 import { type Circle, type FilterState, newState } from './particles/state';
+import { forgetOthers } from './particles/unsettled';
 import { type FilterFix, weighByFix, weighByRoad } from './particles/weighing';
 import { offRoadWeight } from './particles/weights';
 import { updateWorkingSet } from './particles/workingSet';
@@ -82,7 +83,13 @@ export class ParticleFilter {
       }
     }
     shiftSearchRegion(s, eastM, northM);
+    s.unsettled?.elsewhere?.shift(eastM, northM);
     s.output = null;
+  }
+
+  /** Somebody has told where the car is, so it is in none of the other places that were possible before. */
+  forgetOthers(): void {
+    forgetOthers(this.state);
   }
 
   stop(): void {

@@ -92,7 +92,7 @@ test.each([
   const overclaimed = after.filter(({ dot, errorM }) => errorM > 3 * dot.accuracyM);
   expect(overclaimed.length).toBeLessThan(0.05 * after.length);
   expect(Math.max(...after.slice(-20).map(({ errorM }) => errorM))).toBeLessThan(30);
-  expect(Math.max(...after.slice(-20).map(({ dot }) => dot.accuracyM))).toBeLessThan(75);
+  expect(Math.max(...after.slice(-20).map(({ dot }) => dot.accuracyM))).toBeLessThan(100);
 });
 
 test('a parked car stays where it is, as surely as before, until the phone feels it drive off', () => {

@@ -111,6 +111,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   s.map.lostHeading.found();
   s.parked.disproved();
   stopMapMatch(s);
+  s.map.matcher?.forgetOthers();
   adoptFrame(s, s.frame ?? new LocalFrame(position));
   if (psi === undefined || psiSigma === undefined) {
     startMapMatchAtAnchor(s);
@@ -141,6 +142,7 @@ export function resetTo(s: NavState, fix: NavFix, sigma: number): void {
   clearDoubt(s);
   s.stats.resets += 1;
   stopMapMatch(s);
+  s.map.matcher?.forgetOthers();
   startMapMatchAtAnchor(s);
 }
 

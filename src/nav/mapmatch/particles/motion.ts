@@ -24,6 +24,7 @@ export function propagate(s: FilterState, chunk: OdometryChunk, uTurn: boolean):
   if (speedSigma > 0) driftSpeeds(s, seconds);
   else if (s.speedsDiffer) endSilence(s);
   s.speedsDiffer = speedSigma > 0;
+  s.unsettled?.elsewhere?.drive(chunk);
   for (let i = 0; i < p.size; i++) {
     if (walk > 0) p.dks[i] = clamp(p.dks[i] + walk * random.gauss(), -config.dksMax, config.dksMax);
     const ownM = speedSigma > 0 ? speedSigma * p.faster[i] * seconds : 0;

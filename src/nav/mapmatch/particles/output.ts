@@ -49,7 +49,7 @@ export function currentOutput(s: FilterState, updateMs: number): FilterOutput {
 }
 
 function placed(s: FilterState, cluster: Cluster): PlacedCluster {
-  const leastM = unsettledM(s);
+  const leastM = unsettledM(s, cluster.e, cluster.n);
   const [ee, en, nn] = cluster.covariance;
   const moreVar = (leastM * leastM) / 2;
   return {

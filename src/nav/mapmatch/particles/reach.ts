@@ -11,7 +11,11 @@ for (let ring = 1; ring < RADII_M.length; ring++) RADII_M[ring] = RADII_M[ring -
 const weights = new Float64Array(RADII_M.length);
 
 /** How far round a place one must look to find the car there two times of three, going by the whole cloud. */
-export function reachM({ e, n, w, size }: Particles, east: number, north: number): number {
+export function reachM(
+  { e, n, w, size }: Pick<Particles, 'e' | 'n' | 'w' | 'size'>,
+  east: number,
+  north: number,
+): number {
   weights.fill(0);
   for (let i = 0; i < size; i++) {
     const de = e[i] - east;

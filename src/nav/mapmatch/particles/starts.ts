@@ -8,7 +8,7 @@ import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing'
 import { placeAlong, roadsIn, setSearchRegion } from './searchRegion';
 import type { Circle, FilterState } from './state';
 import { Particles } from './store';
-import { beUnsettled } from './unsettled';
+import { startUnsettled } from './unsettled';
 import { normalize } from './weights';
 import { updateWorkingSet } from './workingSet';
 
@@ -51,7 +51,6 @@ export function startAround(
   resize(s, config.particles);
   begin(s, totals);
   s.resolved = true;
-  if (unverified) beUnsettled(s, pose.posSigma);
   const { p } = s;
   const radiusM = clamp(config.initSigmas * pose.posSigma, config.initMinRadiusM, MAX_RADIUS_M);
   const candidates = candidatesNear(s, pose, radiusM);
@@ -85,6 +84,7 @@ export function startAround(
     for (let i = offRoad; i < p.size; i++) p.logw[i] += refund;
   }
   normalize(p);
+  if (unverified) startUnsettled(s, pose.posSigma);
   updateWorkingSet(s);
 }
 

@@ -3,6 +3,7 @@ import type { FilterOutput } from './cloud';
 import type { MapMatchConfig } from './config';
 import { FixSpacing } from './fixSpacing';
 import { Odometer } from './odometer';
+import type { OtherPlaces } from './otherPlaces';
 import { Rng } from './rng';
 import { Particles } from './store';
 
@@ -34,6 +35,15 @@ export interface ExitChoice {
   shares: number[];
 }
 
+/** What the cloud forgets as it gathers. */
+export interface Unsettled {
+  /** The car may be so far from where the cloud gathers. */
+  leastM: number;
+  /** The odometer when that was last said. */
+  atM: number;
+  elsewhere: OtherPlaces | null;
+}
+
 /** Everything the filter knows; each module beside this one works on its own part of it. */
 export interface FilterState {
   readonly graph: RoadGraph;
@@ -54,8 +64,7 @@ export interface FilterState {
   readonly car: Odometer;
   /** The car's speed is unknown, so each particle has one of its own. */
   speedsDiffer: boolean;
-  /** By how much the cloud was unsure at the end of such a time, and the odometer then. */
-  unsettled: { reachM: number; atM: number } | null;
+  unsettled: Unsettled | null;
 
   lostTurn: boolean;
 

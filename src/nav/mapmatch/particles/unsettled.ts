@@ -1,14 +1,12 @@
 import { findClusters } from './clusters';
+import { OtherPlaces } from './otherPlaces';
 import { reachM } from './reach';
-import type { FilterState } from './state';
+import type { FilterState, Unsettled } from './state';
 
-/** Some clouds gather on a wrong road, which lies about so far from the right one. */
-const STAYS_UNSURE = 0.6;
-/** The same when the car may also have turned unseen. */
-const TURNED_UNSEEN = 1;
-const JUST_NOW_M = 100;
 /** A car that pulled away in the last moment of the silence is so far from a cloud that still holds together. */
 const LEAST_UNSURE_M = 12;
+/** A start known better than this has no other road to mistake for the car's. */
+const OWN_ROAD_M = 50;
 /** By then the turns have told the right road from others like it. */
 const SETTLED_AFTER_M = 3000;
 
@@ -17,15 +15,28 @@ const SETTLED_AFTER_M = 3000;
  * soon, but in a town of blocks often on a road that only looks like the car's.
  */
 export function endSilence(s: FilterState): void {
-  const [heaviest] = findClusters(s);
-  if (!heaviest) return;
-  const share = s.car.distanceM - s.car.lastYawUnknownM < JUST_NOW_M ? TURNED_UNSEEN : STAYS_UNSURE;
-  beUnsettled(s, Math.max(LEAST_UNSURE_M, share * reachM(s.p, heaviest.e, heaviest.n)));
+  rememberOthers(s, beUnsettled(s, LEAST_UNSURE_M));
 }
 
-/** From here on the car may be so far from where the cloud gathers. */
-export function beUnsettled(s: FilterState, wideM: number): void {
-  s.unsettled = { reachM: Math.max(unsettledM(s), wideM), atM: s.car.distanceM };
+/** The cloud has started round a pose that nothing has confirmed. */
+export function startUnsettled(s: FilterState, sigmaM: number): void {
+  const unsettled = beUnsettled(s, sigmaM);
+  if (sigmaM > OWN_ROAD_M) rememberOthers(s, unsettled);
+}
+
+function beUnsettled(s: FilterState, wideM: number): Unsettled {
+  const leastM = s.unsettled ? Math.max(wideM, left(s, s.unsettled) * s.unsettled.leastM) : wideM;
+  s.unsettled = { leastM, atM: s.car.distanceM, elsewhere: s.unsettled?.elsewhere ?? null };
+  return s.unsettled;
+}
+
+/** What is remembered from an earlier time stays while it reaches farther: the cloud may have gathered wrongly since. */
+function rememberOthers(s: FilterState, unsettled: Unsettled): void {
+  const [heaviest] = findClusters(s);
+  if (!heaviest) return;
+  const { e, n } = heaviest;
+  const rememberedM = unsettled.elsewhere?.reachM(e, n) ?? 0;
+  if (rememberedM < reachM(s.p, e, n)) unsettled.elsewhere = new OtherPlaces(s.p);
 }
 
 /** A satellite fix has told where the car is. */
@@ -33,8 +44,18 @@ export function settle(s: FilterState): void {
   s.unsettled = null;
 }
 
-/** The least distance by which the car may be elsewhere, whatever the cloud looks like. */
-export function unsettledM({ unsettled, car }: FilterState): number {
+/** Somebody has told where the car is. */
+export function forgetOthers({ unsettled }: FilterState): void {
+  if (unsettled) unsettled.elsewhere = null;
+}
+
+/** How far from a place the car may at least be, whatever the cloud looks like. */
+export function unsettledM(s: FilterState, e: number, n: number): number {
+  const { unsettled } = s;
   if (!unsettled) return 0;
-  return unsettled.reachM * Math.max(0, 1 - (car.distanceM - unsettled.atM) / SETTLED_AFTER_M);
+  return left(s, unsettled) * Math.max(unsettled.leastM, unsettled.elsewhere?.reachM(e, n) ?? 0);
+}
+
+function left({ car }: FilterState, { atM }: Unsettled): number {
+  return Math.max(0, 1 - (car.distanceM - atM) / SETTLED_AFTER_M);
 }
