@@ -113,6 +113,9 @@ const PULLING_AWAY = {
   ],
 };
 
+const pullsAwayS = ({ truth: { speedMps } }: Trip) =>
+  speedMps.findIndex((mps, i) => i > 6000 && mps > 0 && speedMps[i - 1] === 0) / 100;
+
 test.each([
   ['as the car pulls away', 45, [], []],
   ['there, after a hand was on the phone,', 30, [75], ['nav restart: the silent car has driven on']],
@@ -120,14 +123,31 @@ test.each([
   const rig = createCarRig({ roadGraph: townMap().roadGraph });
   rig.setEngine('engine-running');
   const trip = drive('ABEFCBEDA', { ...PULLING_AWAY, phone: { pickedUpS } });
-  const { speedMps } = trip.truth;
-  const fromS = speedMps.findIndex((mps, i) => i > 6000 && mps > 0 && speedMps[i - 1] === 0) / 100;
+  const fromS = pullsAwayS(trip);
   const seconds = follow(rig, trip, 20, (input, atS) => {
     if (Math.abs(atS - fromS) < 0.005) rig.setEngine('unknown');
     return !('obd' in input) || atS < fromS || atS > fromS + silentS;
   });
   expect(rig.told('nav restart')).toEqual(restarts);
   expect(Math.max(...seconds.map(({ errorM }) => errorM))).toBeLessThan(30);
+});
+
+test('a phone that fell asleep at a red light does not claim on waking that the car still stands there', () => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.setEngine('engine-running');
+  const trip = drive('ABEFCBEDA', PULLING_AWAY);
+  const greenS = pullsAwayS(trip);
+  const [fromS, toS] = [greenS - 10, greenS + 20];
+  const awake = follow(rig, trip, toS + 1, (input, atS) => {
+    const isAsleep = atS >= fromS && atS < toS;
+    if (isAsleep === rig.isAwake()) rig.setAsleep(isAsleep);
+    // Of all that comes on waking, the car's speed is the first.
+    if ('obd' in input) return !isAsleep;
+    return 'imu' in input ? atS < fromS || atS > toS + 0.5 : atS < fromS - 10;
+  });
+  expect(awake[1].errorM).toBeGreaterThan(30);
+  const overclaimed = awake.filter(({ dot, errorM }) => errorM > 3 * dot.accuracyM);
+  expect(overclaimed.length).toBeLessThan(0.05 * awake.length);
 });
 
 test('a taxi ride after parking leaves the car where it was parked', () => {

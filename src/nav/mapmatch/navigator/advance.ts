@@ -3,7 +3,7 @@ import { hypot } from '../../geo/portableMath';
 import { adoptFrame } from './carPlace';
 import { askMatcher } from './matcher';
 import { gatherOdometry } from './odometryFeed';
-import { expectSpeed, standsInSilence } from './silence';
+import { expectSpeed, sleptInSilence, standsInSilence } from './silence';
 import { startFromMap } from './starts';
 import { freshSpeed, gyroNoise, HELD_YAW_US, type NavState, readsZero } from './state';
 import type { Step } from './step';
@@ -47,6 +47,7 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   step.dtS = dtS;
   step.speedKnown = reading !== null;
   step.speedMps = reading ? reading.speedMps : 0;
+  if (!reading && dtS > CAPPED_STEP_S && mayHaveDriven(s, dtS)) sleptInSilence(s);
   step.standing = s.standstill || (readsZero(s) && (reading ? !yawKnown : standsInSilence(s)));
   step.yawRate = dtS > MAX_YAW_STEP_S ? null : yawAtLowSpeed(s, step, measuredYaw);
   const silent = measuredYaw !== null || tUs - s.lastYaw.tUs >= HELD_YAW_US;
@@ -105,10 +106,14 @@ function moveTrack({ track, lag, alignment }: NavState, step: Step): void {
   }
 }
 
+function mayHaveDriven({ parked }: NavState, dtS: number): boolean {
+  return parked.engine === 'running' && dtS <= LONGEST_LIGHT_S;
+}
+
 /** The time over which uncertainty grows: a car that stood through a gap is still where it was. */
 function uncertainTime(s: NavState, dtS: number): number {
-  const mayHaveDriven = s.parked.engine === 'running' && dtS <= LONGEST_LIGHT_S;
-  const stood = s.parked.isHeld || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed) && !mayHaveDriven);
+  const stood =
+    s.parked.isHeld || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed) && !mayHaveDriven(s, dtS));
   return s.config.parkedGapCapped && stood ? Math.min(dtS, CAPPED_STEP_S) : dtS;
 }
 
