@@ -65,9 +65,9 @@ function circling(circlingMps: number, times = ATTACK): BadDay {
   return { drive: { satellites: { interference: [circle] } }, ...times };
 }
 
-/** The fixes lie a kilometre beside the car and move just as it does. */
-function aside(seed: number): BadDay {
-  const jump: Interference = { kind: 'reflected', headingRad: 2.4 * seed, awayM: 1000, ...ATTACK };
+/** The fixes lie beside the car, by a kilometre or less, and move just as it does. */
+function aside(seed: number, awayM = 1000): BadDay {
+  const jump: Interference = { kind: 'reflected', headingRad: 2.4 * seed, awayM, ...ATTACK };
   return { drive: { satellites: { interference: [jump] } }, ...ATTACK };
 }
 
@@ -132,7 +132,7 @@ export const BAD_DAYS = {
     ];
     return { ...day, drive: { ...day.drive, legs } };
   },
-  'jumped 1 km aside': aside,
+  'jumped 1 km aside': seed => aside(seed),
   'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
   'spoofed when opened, no adapter': () => withoutAdapter(circling(0, BEGUN_SPOOFED)),
   'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),
@@ -145,6 +145,7 @@ export const BAD_DAYS = {
   'on a motorway: airport circles at 20 m/s': () => ({ ...circling(20), motorway: true }),
   'on a motorway: airport circles at 50 m/s': () => ({ ...circling(50), motorway: true }),
   'on a motorway: jumped 1 km aside': seed => ({ ...aside(seed), motorway: true }),
+  'on a motorway: jumped 300 m aside': seed => ({ ...aside(seed, 300), motorway: true }),
   'on a motorway: dragged at 1 m/s': seed => ({ ...dragged(1, seed), motorway: true }),
   'on a motorway: dragged at 2 m/s': seed => ({ ...dragged(2, seed), motorway: true }),
   'on a motorway: replayed 10 s late': () => ({ ...replayed(10), motorway: true }),

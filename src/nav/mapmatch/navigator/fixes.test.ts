@@ -132,6 +132,20 @@ describe('a running filter', () => {
     expect(statuses.at(-1)).toBe('untrusted');
   });
 
+  it('comes back at once when fixes that had jumped aside, and were believed, jump back', () => {
+    const car = new SteadyCar();
+    const go = (seconds: number, eastM: number) =>
+      Array.from({ length: seconds }, () => {
+        const course = { speedMps: 30, courseRad: 0, courseAccRad: 0.05 };
+        return car.drive(1, { kph: 108 }).fix(eastM, 0, course).status;
+      });
+    go(60, 0);
+    expect(go(150, 400).at(-1)).toBe('accepted');
+    expect(car.missM).toBeGreaterThan(390);
+    expect(go(6, 0).at(-1)).toBe('accepted');
+    expect(car.missM).toBeLessThan(10);
+  });
+
   it('learns no wrong speed scale from a start at the lights, however soon the receiver tells its speed', () => {
     const car = new SteadyCar();
     car.startFromPose();

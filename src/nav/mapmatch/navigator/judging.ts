@@ -32,6 +32,9 @@ const SAME_WAY_RAD = Math.PI / 6;
 /** Without any road so near, the map has nothing to say of this place. */
 const MAPPED_M = 250;
 
+/** A fix right after a jump tells so well where the car is. */
+const UNDONE_JUMP_SIGMA_M = 10;
+
 /** A fix in the navigator's frame, and the time that it describes. */
 interface Place {
   e: number;
@@ -73,7 +76,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     // False fixes may have taught it how fast the car is.
     s.filter.ekf.doubtSpeedScale();
   }
-  const witness = betterWitness(s, verdict, slip);
+  const witness = beforeJump(s, verdict, place) ?? betterWitness(s, verdict, slip);
   if (witness) goBackTo(s, witness);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
 }
@@ -128,6 +131,17 @@ function betterWitness(s: NavState, { verdict }: IntegrityVerdict, slip: Slip | 
   if (verdict === 'shape' && slip) return slip.ekf;
   // A spoofer may have led the filter astray before the fixes jumped.
   return (verdict === 'shape' || verdict === 'jump') && s.filter ? s.witnesses.against(s.filter.ekf) : null;
+}
+
+/** The filter, back where it would be without the false fixes that it followed aside; null when it followed none. */
+function beforeJump({ filter, believedJump }: NavState, verdict: IntegrityVerdict, fix: Place): DrEkf | null {
+  if (!filter) return null;
+  const then = filter.at(fix.atUs);
+  const offset = { e: fix.e - then.e, n: fix.n - then.n };
+  if (!believedJump.note(verdict, offset)) return null;
+  const ekf = filter.ekf.clone();
+  ekf.relocate(ekf.east + offset.e, ekf.north + offset.n, UNDONE_JUMP_SIGMA_M);
+  return ekf;
 }
 
 /** Judges anew from where the driver says that the car is. */

@@ -10,6 +10,7 @@ import type { ParticleFilter } from '../particleFilter';
 import { PhoneMotion } from '../phoneMotion';
 import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
+import { BelievedJump } from './believedJump';
 import {
   DEFAULT_NAV_CONFIG,
   DEFAULT_ROAD_HEADING_CONFIG,
@@ -104,6 +105,7 @@ export interface NavState {
   // Fixes
   readonly lag: GnssLagEstimator;
   readonly integrity: GnssIntegrity;
+  readonly believedJump: BelievedJump;
   lastFix: NavFix | null;
   readonly alignment: Alignment;
   readonly satellites: SatelliteUse;
@@ -198,6 +200,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     offRoadAtM: null,
     lag: new GnssLagEstimator(config.gnssLag),
     integrity: new GnssIntegrity(config.integrity),
+    believedJump: new BelievedJump(),
     lastFix: null,
     alignment: new Alignment(config),
     satellites: new SatelliteUse(),
