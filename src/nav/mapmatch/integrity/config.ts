@@ -49,6 +49,11 @@ export const DEFAULT_INTEGRITY_CONFIG = {
    * tenth of what it drove.
    */
   jumpScale: 10,
+  /**
+   * Unless the dead reckoning falls behind them by such a share of that way in each `verifyConfirmedM`: then it was led astray, and
+   * they are true.
+   */
+  leftBehindShare: 0.15,
   /** A stream on its way to prove itself is compared with where it was so often. */
   proofEveryM: 100,
   /** A stream is compared with its past no farther back than this: the car's own track bends too much. */

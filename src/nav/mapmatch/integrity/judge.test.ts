@@ -10,6 +10,8 @@ interface FixOptions {
   hAccM?: number;
   /** Sigma of the dead reckoning; null when it does not follow the car. */
   drSigmaM?: number | null;
+  /** How far south of the car it is. */
+  drOffM?: number;
   /** The fixes have been seen to slip away from the car. */
   slips?: boolean;
   /** Share of the latest fixes that lie on roads; null without a map. */
@@ -31,14 +33,14 @@ class Drive {
 
   fix(
     offM = 0,
-    { hAccM = 15, drSigmaM = 10, slips = false, roadShare = null }: FixOptions = {},
+    { hAccM = 15, drSigmaM = 10, drOffM = 0, slips = false, roadShare = null }: FixOptions = {},
   ): IntegrityVerdict {
     const fix: NavFix = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, offM), hAccM, speedMps: 10 };
     const verdict = this.judge.check(fix, {
       distanceM: this.east,
       unknownSpeedS: 0,
       track: { e: this.east, n: 0, epoch: 1 },
-      hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM), sigmaM: drSigmaM }],
+      hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM + drOffM), sigmaM: drSigmaM }],
       slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10 } : null,
       roadShare,
       wholeRoadShare: roadShare,
@@ -169,13 +171,14 @@ describe('GnssIntegrity', () => {
   });
 
   it.each([
-    ['two kilometres', 30, 2],
-    ['ten times its way from a car that satellites had followed for longer', 110, 4],
-  ])('believes fixes that jumped and move like the car after %s', (_, trustedS, afterKm) => {
+    ['two kilometres', 30, 0, 2],
+    ['ten times its way from a car that satellites had followed for longer', 110, 0, 4],
+    ['two kilometres in which a dragged dead reckoning went on leaving them', 110, 0.5, 2],
+  ])('believes fixes that jumped and move like the car after %s', (_, trustedS, leavesMps, afterKm) => {
     const drive = new Drive();
     drive.fixes(trustedS);
     expect(drive.go(1).fix(400).verdict).toBe('jump');
-    const verdicts = drive.fixes(450, 400);
+    const verdicts = Array.from({ length: 450 }, (_, s) => drive.go(1).fix(400, { drOffM: leavesMps * s }));
     const believed = words(verdicts).indexOf('ok');
     expect(believed / 100).toBeCloseTo(afterKm, 0);
     expect(verdicts[believed]).toMatchObject({ verified: true });

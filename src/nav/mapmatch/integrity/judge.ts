@@ -29,6 +29,8 @@ export interface IntegrityContext {
   phone?: { turnedRad: number; unknownTurnS: number };
   /** Null while the dead reckoning does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
+  /** The fix lies in the car's wake, as replayed ones do. */
+  inWake?: boolean;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
   /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
@@ -62,6 +64,15 @@ interface Episode {
   /** The refused segment began out of the car's reach. */
   jumped: boolean;
   verify: Proof;
+}
+
+/** How a refused stream of fixes lies to the dead reckoning and the roads. */
+interface StreamPlace {
+  near: boolean;
+  awayM: number;
+  /** The dead reckoning falls ever farther behind it. */
+  leftBehind: boolean;
+  wholeRoadShare: number | null;
 }
 
 /** Where the car is by another word than that of satellites. */
@@ -325,20 +336,21 @@ export class GnssIntegrity {
   private isVerified(
     episode: Episode,
     seen: SeenFix,
-    { hypotheses, roadShare = null, wholeRoadShare = null }: IntegrityContext,
+    { hypotheses, inWake = false, roadShare = null, wholeRoadShare = null }: IntegrityContext,
     movedM: number,
   ): boolean {
     const { verifyTests, verifyRoadShare } = this.config;
+    const awayM = hypotheses ? nearestM(hypotheses) : 0;
+    const leftBehind = episode.verify.leavesBehind(awayM, movedM) && !inWake;
     if (roadShare !== null && roadShare < verifyRoadShare) return false;
     if (episode.verify.tests < verifyTests) return false;
-    const awayM = hypotheses ? nearestM(hypotheses) : 0;
     const near = episode.kind === 'far' || !hypotheses || hypotheses.some(h => this.notFar(h, seen));
-    return movedM >= this.wayToProve(episode, { near, awayM, wholeRoadShare });
+    return movedM >= this.wayToProve(episode, { near, awayM, leftBehind, wholeRoadShare });
   }
 
   private wayToProve(
     { drConfirmed, jumped, verify }: Episode,
-    { near, awayM, wholeRoadShare }: { near: boolean; awayM: number; wholeRoadShare: number | null },
+    { near, awayM, leftBehind, wholeRoadShare }: StreamPlace,
   ): number {
     const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare, vouchedM, jumpScale } =
       this.config;
@@ -346,7 +358,7 @@ export class GnssIntegrity {
     if (!drConfirmed) return near ? verifyM : verifyConfirmedM;
     if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
     if (verify.slipped) return verifySlippedM;
-    if (!jumped || this.trustedForM < vouchedM) return verifyConfirmedM;
+    if (!jumped || leftBehind || this.trustedForM < vouchedM) return verifyConfirmedM;
     return clamp(Math.max(this.trustedForM, jumpScale * awayM), verifyConfirmedM, verifySlippedM);
   }
 

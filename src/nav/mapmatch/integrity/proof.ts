@@ -10,6 +10,8 @@ import { combinedSigma, type SeenFix } from './seenFix';
 export class Proof {
   /** Short comparisons passed. */
   tests = 0;
+  /** How far from the dead reckoning it began. */
+  private fromAwayM: number | null = null;
   private marks: SeenFix[] = [];
 
   constructor(
@@ -36,8 +38,19 @@ export class Proof {
       this.fromM = fix.distanceM;
       this.tests = 0;
       this.marks = [];
+      this.fromAwayM = null;
     }
     this.marks.push(fix);
+  }
+
+  /**
+   * Whether the dead reckoning, now `awayM` from the stream, falls ever farther behind. A slow drag that nobody noticed taught it a
+   * wrong speed and heading, so it goes on leaving the car; from fixes that jumped aside it would keep its distance.
+   */
+  leavesBehind(awayM: number, movedM: number): boolean {
+    this.fromAwayM ??= awayM;
+    const { leftBehindShare, verifyConfirmedM } = this.config;
+    return awayM > this.fromAwayM * (1 + (leftBehindShare * movedM) / verifyConfirmedM);
   }
 
   private wentAlong(from: SeenFix, to: SeenFix): boolean {

@@ -1,5 +1,5 @@
 import type { LatLon } from '../../geo/frame';
-import { hypot } from '../../geo/portableMath';
+import { cos, hypot, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
 import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/judge';
@@ -31,6 +31,9 @@ const BESIDE_ROAD_M = 9;
 const SAME_WAY_RAD = Math.PI / 6;
 /** Without any road so near, the map has nothing to say of this place. */
 const MAPPED_M = 250;
+
+/** The way behind a car winds by so much within some hundred metres: 40°. */
+const WAKE_COS = 0.77;
 
 /** A fix right after a jump tells so well where the car is. */
 const UNDONE_JUMP_SIGMA_M = 10;
@@ -64,6 +67,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     phone: { turnedRad, unknownTurnS: s.stats.imuInvalidS },
     track: s.track.isBroken ? null : { e, n, epoch: s.track.epoch },
     hypotheses,
+    inWake: isInWake(s, place),
     slip,
     roadShare: distrusts ? map.fixFit.latestShare : null,
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
@@ -99,6 +103,14 @@ function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null 
     hypotheses.push({ distanceM: from(e, n), sigmaM: Math.max(spreadM, MIN_CLUSTER_SIGMA_M) });
   }
   return hypotheses.length > 0 ? hypotheses : null;
+}
+
+/** Whether the fix lies where the car came from. */
+function isInWake({ filter }: NavState, fix: Place): boolean {
+  if (!filter) return false;
+  const { e, n, psi } = filter.at(fix.atUs);
+  const aheadM = (fix.e - e) * sin(psi) + (fix.n - n) * cos(psi);
+  return aheadM < -WAKE_COS * hypot(fix.e - e, fix.n - n);
 }
 
 function followsCar(s: NavState): boolean {
