@@ -41,6 +41,11 @@ it('backs with a reversing car', () => {
   expect(car.nav.estimate()).toMatchObject({ headingRad: expect.closeTo(0, 2), speedMps: 0 });
 });
 
+it('drives off with a car whose phone fell silent at the lights', () => {
+  const car = started().drive(12, { kph: 0 }).drive(15, { silent: true });
+  expect(car.missM).toBeLessThan(10);
+});
+
 it('counts a turn that the speedometer slept through, and widens its accuracy', () => {
   const car = started().drive(6, { kph: 0 });
   const before = car.nav.estimate()!.accuracyM;

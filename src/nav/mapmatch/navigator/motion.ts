@@ -41,6 +41,8 @@ export function onImu(s: NavState, sample: ImuSample): void {
 export function onSpeed(s: NavState, reading: NavSpeed): void {
   advance(s, reading.tUs, heldYaw(s, reading.tUs));
   s.lastSpeed = reading;
+  // The phone may be silent as the car drives off.
+  if (!readsZero(s)) s.standstill = false;
   carSpoke(s);
   s.parked.readSpeed(reading.rawKph);
   if (reading.rawKph > 0) endManoeuvre(s);

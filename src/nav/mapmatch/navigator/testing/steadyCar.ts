@@ -13,6 +13,8 @@ interface Stretch {
   left?: number;
   /** Somebody holds the phone. */
   inHand?: boolean;
+  /** The phone tells nothing of its motion, as while another app is in front. */
+  silent?: boolean;
 }
 
 const ACCELERATION_MS2 = 2.5;
@@ -38,7 +40,7 @@ export class SteadyCar {
     return this.nav.startFromPose(start);
   }
 
-  drive(seconds: number, { kph = 36, reads, left = 0, inHand = false }: Stretch = {}): this {
+  drive(seconds: number, { kph = 36, reads, left = 0, inHand = false, silent = false }: Stretch = {}): this {
     for (let tick = 0; tick < seconds * 100; tick++) {
       const tUs = Math.round(this.tS * 1e6);
       const wanted = kph / 3.6 - this.speedMps;
@@ -48,7 +50,8 @@ export class SteadyCar {
         this.nav.onObdSpeed({ tUs, speedMps: rawKph / 3.6, rawKph: Math.abs(rawKph) });
       }
       const gyro = [inHand ? 2 * Math.sin(tick / 9) : 0, 0, left + (inHand ? 1 : 0)] as const;
-      this.nav.onImu({ tUs, gyro, gravity: [0, 0, -9.81], userAccel: [left * this.speedMps, 0, 0] });
+      const userAccel = [left * this.speedMps, 0, 0] as const;
+      if (!silent) this.nav.onImu({ tUs, gyro, gravity: [0, 0, -9.81], userAccel });
       this.psi -= left / 100;
       this.e += (this.speedMps / 100) * Math.sin(this.psi);
       this.n += (this.speedMps / 100) * Math.cos(this.psi);
