@@ -150,6 +150,23 @@ describe('a route', () => {
     expect(plan.durationS).toBeLessThan(90);
   });
 
+  it('does not take a moving car for one on the side street that it has just passed', () => {
+    const picture = `
+      D
+       \\
+        \\
+      A--B-C-------------E
+      |    |             |
+      F----H-------------G
+    `;
+    const town = drawnRoads(picture, { metres: 4 });
+    const plan = town.plan(
+      { ...town.place('CE'), lon: town.at.C.lon + 1e-5, headingRad: Math.PI / 2, speedMps: 8 },
+      'A',
+    );
+    expect(town.passed(plan)).toBe('EGHFA');
+  });
+
   it('takes the ramp that a fast car may just be leaving by', () => {
     const picture = `
       A-------B-------------C

@@ -38,6 +38,9 @@ const UNLIKELY_START_FACTOR = 2;
 
 const MOVING_MPS = 3;
 const TRUSTED_SIGMA_RAD = Math.PI / 6;
+/** A moving car is on no road that runs so far off its heading, nor on one that ends there and is this much askew. */
+const ACROSS_RAD = Math.PI / 3;
+const ASKEW_RAD = Math.PI / 6;
 const AGAINST_MOVING_RAD = Math.PI / 2;
 const AGAINST_STANDING_RAD = (2 * Math.PI) / 3;
 
@@ -82,9 +85,11 @@ export function startEnds(
     nearest.distanceM + START_SLACK_M,
   );
   // A road that only meets the nearest one where the car stands is no other road to be on.
-  const isLikely = (road: NearRoad) =>
-    road === nearest || (road.distanceM <= radiusM && !meets(road, nearest.edge));
-  const likely = roads.filter(isLikely);
+  const beside = roads.filter(
+    road => road === nearest || (road.distanceM <= radiusM && !meets(road, nearest.edge)),
+  );
+  const aligned = beside.filter(road => runsCarsWay(from, road));
+  const likely = aligned.length > 0 ? aligned : beside;
   // The search counts it as driving through when a trip leaves such a road. A car that stands on one may do so: when
   // the others pay the same at once, none of them is preferred.
   const elsewhereS = likely.some(isNoThrough) ? costs.lastResortS : 0;
@@ -95,9 +100,18 @@ export function startEnds(
   return [
     ...likely.map(near => offer(near, 0)),
     ...roads
-      .filter(road => !isLikely(road))
+      .filter(road => !likely.includes(road))
       .map(near => offer(near, UNLIKELY_START_FACTOR * (UNLIKELY_S + near.distanceM / WALK_MPS))),
   ];
+}
+
+/** Whether a moving car can be on the road, either way, and doesn't just pass it. */
+function runsCarsWay(from: RouteStart, { edge, alongM, headingRad }: NearRoad): boolean {
+  if (from.headingRad === undefined || !isMoving(from)) return true;
+  if ((from.headingSigmaRad ?? 0) > TRUSTED_SIGMA_RAD) return true;
+  const offRad = angleBetween(headingRad, from.headingRad);
+  const isPastEnd = alongM <= AT_JUNCTION_M || alongM >= geometryLength(edge) - AT_JUNCTION_M;
+  return Math.min(offRad, Math.PI - offRad) <= (isPastEnd ? ASKEW_RAD : ACROSS_RAD);
 }
 
 function isNoThrough({ edge }: NearRoad): boolean {
