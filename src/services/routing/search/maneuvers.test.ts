@@ -125,6 +125,21 @@ it('tells both turns of an offset crossing', () => {
   expect(told(town, 'A', 'F')).toBe('left at C, right at D');
 });
 
+it('tells one U-turn where a car turns round in a short side road, and all turns where it goes farther', () => {
+  const say = (metres: number) => {
+    const town = drawnRoads(
+      'A--------------------B---------------C\n                     |\n                     D',
+      {
+        metres,
+      },
+    );
+    const car = { ...town.place('AB'), headingRad: Math.PI / 2, speedMps: 10 };
+    return routeManeuvers(town.graph, town.plan(car, 'A')).map(({ kind }) => kind);
+  };
+  expect(say(10)).toEqual(['depart', 'u-turn', 'arrive']);
+  expect(say(20)).toEqual(['depart', 'right', 'u-turn', 'left', 'arrive']);
+});
+
 it('tells to turn round: a standing car at once, a moving one where the road ends', () => {
   const { graph, place, plan, at } = drawnRoads('A-----B');
   const car = { ...place('AB'), headingRad: Math.PI / 2 };

@@ -23,6 +23,8 @@ const BEND_RAD = rad(30);
 const OUTLOOK_M = 30;
 /** A driver who has to turn may mistake for the route whatever leads on by less than this. */
 const ONWARD_RAD = rad(120);
+/** Nobody thinks of so short a road as one to turn into. */
+const TURNING_PLACE_M = 30;
 
 /** The junction between two legs. */
 interface Decision {
@@ -60,6 +62,13 @@ export function routeManeuvers(
     const { lat, lon } = graph.node(leg.dir === 1 ? edge.to : edge.from);
     const at = { atM, lat, lon };
 
+    if (isTurningPlace(graph, plan.legs, i)) {
+      maneuvers.push({ kind: 'u-turn', ...at, turnRad: Math.PI });
+      atM += 2 * legLengthM(graph.edge(next.edge), next);
+      i += 2;
+      continue;
+    }
+
     const isOn = isRoundabout(edge);
     const staysOn = isRoundabout(graph.edge(next.edge));
     if (isOn || staysOn) {
@@ -77,6 +86,13 @@ export function routeManeuvers(
   }
   maneuvers.push({ kind: 'arrive', atM: plan.lengthM, ...plan.coordinates.at(-1)!, turnRad: 0 });
   return maneuvers;
+}
+
+/** Whether the route only turns round in a short road, to come back the way it came: for the driver that is one turn. */
+function isTurningPlace(graph: Pick<RouteGraph, 'edge'>, legs: readonly PlanLeg[], i: number): boolean {
+  const [came, into, out, back] = legs.slice(i, i + 4);
+  if (!back || into.edge !== out.edge || came.edge !== back.edge || came.dir === back.dir) return false;
+  return legLengthM(graph.edge(into.edge), into) <= TURNING_PLACE_M;
 }
 
 function decisionBetween(
