@@ -201,4 +201,11 @@ describe('route guidance', () => {
     expect(at(1490, 0, { afterS: 10 })).toMatchObject({ passedStops: [], nextStop: 2, toStopM: 0 });
     expect(at(1510, 0)).toMatchObject({ reachedStops: [0, 1], passedStops: [2], nextStop: null });
   });
+
+  it('tells how to go on from a stop right after a turn, and no longer of the turn', () => {
+    const stops = [{ key: 'a', atM: 500, atS: 50, ...place(500), point: place(500), side: null }];
+    const at = follow({ ...straight, stops }, { maneuvers: [497, 501] });
+    expect(at(480, 0)).toMatchObject({ reachedStops: [0], nextIndex: 1 });
+    expect(at(499, 0)).toMatchObject({ nextIndex: 2 });
+  });
 });

@@ -280,10 +280,12 @@ export class RouteGuidance {
   private maneuverAhead(alongM: number): Pick<GuidanceStep, 'nextIndex' | 'toNextM' | 'thenIndex'> {
     const { maneuvers, plan } = this;
     const { passedM, thenM } = this.settings;
-    const reached = this.reachedStops.map(i => plan.stops?.[i].key);
-    // The way on may begin with a turnaround at the very place of the stop.
+    const reached = this.reachedStops.map(i => plan.stops![i]);
+    // The way on may begin with a turnaround at the very place of the stop, or right after the turn to it.
+    const isDone = ({ atM, stop }: Maneuver) =>
+      reached.some(({ key, atM: stopM }) => key === stop || (atM < stopM && atM <= alongM));
     const ahead = maneuvers.findIndex(
-      ({ atM, stop }, i) => i > 0 && atM > alongM - passedM && !(stop && reached.includes(stop)),
+      (maneuver, i) => i > 0 && maneuver.atM > alongM - passedM && !isDone(maneuver),
     );
     const nextIndex = ahead < 0 ? maneuvers.length - 1 : ahead;
     const { atM } = maneuvers[nextIndex];
