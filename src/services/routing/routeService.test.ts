@@ -105,6 +105,37 @@ describe('a route', () => {
     expect(rig.snapshot).toMatchObject({ status: 'active', guidance: { state: 'on' } });
   });
 
+  it('is led anew by a turn that can still be told, or from beyond it', () => {
+    const town = drawnGraph(
+      `
+        W---------T---------E
+        |         |         |
+        S---------B---------Z
+      `,
+      { metres: 45 },
+    );
+    const { S, B, T, W, Z } = town.at;
+    const strayed = () => {
+      const rig = new RouteRig(town.bytes);
+      rig.show(S, { speedMps: 0 });
+      rig.routes.start(Z);
+      rig.drive([S, B, T], { isOver: () => rig.snapshot!.replanning });
+      expect(plansOf(rig)).toEqual(['new']);
+      return rig;
+    };
+    const next = ({ snapshot }: RouteRig) => {
+      const { maneuvers, guidance } = snapshot!;
+      return [maneuvers![guidance!.nextIndex].kind, Math.round(guidance!.toNextM / 10) * 10];
+    };
+    const slowed = strayed();
+    slowed.show({ ...T, lat: T.lat - 10 / 111_195 }, { speedMps: 4, headingRad: 0 });
+    expect(next(slowed)).toEqual(['right', 10]);
+
+    const passed = strayed();
+    passed.drive([T, W], { isOver: () => passed.rows.length > 1 });
+    expect(next(passed)).toEqual(['arrive', 1430]);
+  });
+
   it('is planned again ever more rarely for a driver who ignores it', () => {
     const road = drawnGraph('A--B------------------C', { metres: 1000 });
     const rig = new RouteRig(road.bytes);

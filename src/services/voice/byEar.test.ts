@@ -29,9 +29,7 @@ it('leads drivers who know only what they hear, past a missed turn and by a stop
     const untold = await driveByEar(errand, seed);
     if (untold.length > 0) lost[errand].push(`drive ${seed}: ${untold.join(', ')}`);
   }
-  expect(lost).toMatchObject({ 'as told': [], 'by a stop': [] });
-  // Who misses a turn may be in the midst of the next junction when the new route is there.
-  expect(lost['past a turn'].length, lost['past a turn'].join('\n')).toBeLessThanOrEqual(DRIVES / 20);
+  expect(lost).toEqual({ 'as told': [], 'past a turn': [], 'by a stop': [] });
 }, 300_000);
 
 /** The turns of one drive that the driver could not take, since they were told too late or not at all. */
@@ -94,6 +92,7 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
     const [word] = place < 0 ? [] : words.splice(0, place + 1).slice(-1);
     // The words go on for longer than it takes to know that there is one.
     if (word?.about?.kind === 'roundabout') driver.hear(word.about);
+    if (word?.id === 'stop-reached') driver.hearOfStop();
     hearing = { about: word?.about, untilS: s + clipSeconds(clip) };
   }
   release();

@@ -3,6 +3,7 @@ import type { Translate } from '../../i18n/provider';
 import type { Unsubscribe } from '../../platform/emitter';
 import type { Maneuver } from '../routing/maneuver';
 import type { RouteDestination, RouteSnapshot } from '../routing/routeSnapshot';
+import { ON_THE_SPOT } from '../routing/search/lateTurns';
 import { type Announcement, Announcer, nowDistanceM } from './announcer';
 import { announcementPhrases, type VoicePhrase } from './phrases';
 import type { Silence } from './playback/voiceQueue';
@@ -99,7 +100,7 @@ function isTooLate(
   if (announcement.kind === 'maneuver') {
     const { stage, maneuver, distanceM } = announcement;
     const isPassed = speedMps > SLOW_MPS && distanceM < sayingM;
-    return isPassed && stage === 'now' && maneuver.kind !== 'u-turn' && maneuver.kind !== 'stop';
+    return isPassed && stage !== 'prepare' && !ON_THE_SPOT.has(maneuver.kind);
   }
   const { guidance, maneuvers } = route ?? {};
   if (announcement.kind !== 'replanned' || !guidance || guidance.state !== 'on') return false;

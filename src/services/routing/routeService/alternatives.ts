@@ -10,6 +10,7 @@ import {
   labelPoint,
   sharedM,
 } from '../search/alternativeSearch';
+import { isInTime } from '../search/lateTurns';
 import type { RouteStart } from '../search/routeSearch';
 import { joinPlans, legStart, tripManeuvers } from '../search/tripSearch';
 import { isReliable, isStanding, startFrom } from './carPosition';
@@ -219,9 +220,14 @@ export function guideAlternatives(s: RouteState, fix: GuidanceFix): void {
   for (const { guidance } of s.alternatives.others) guidance.update(fix);
 }
 
-/** The alternative that the car took when it left the route; −1 when it took none. */
-export function takenAlternative(s: RouteState): number {
-  return s.alternatives.others.findIndex(({ guidance }) => guidance.step?.state === 'on');
+/**
+ * The alternative that the car took when it left the route; −1 when it took none, or one whose next turn comes too soon
+ * to be told.
+ */
+export function takenAlternative(s: RouteState, { speedMps }: ShownPosition): number {
+  return s.alternatives.others.findIndex(
+    ({ guidance: { step }, maneuvers }) => step?.state === 'on' && isInTime(maneuvers, step, speedMps),
+  );
 }
 
 /** Forgets the alternatives that the car, on its route, has driven past. */

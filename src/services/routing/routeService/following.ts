@@ -3,6 +3,7 @@ import type { ShownPosition } from '../../position/shownPosition';
 import type { GuidanceFix } from '../routeGuidance';
 import type { GuidanceStep, PlanReason } from '../routeSnapshot';
 import { edgeSet } from '../search/alternativeSearch';
+import { isInTime } from '../search/lateTurns';
 import {
   dropAlternatives,
   guideAlternatives,
@@ -26,6 +27,11 @@ import { TripTally } from './tripTally';
 
 // Planning and following go in turns: a car that has left its route gets a new plan, and a new plan is followed at once.
 
+/** So far beyond a turn the car has not taken it. */
+const PASSED_M = 10;
+/** A route is held back for no longer, should there be no more positions. */
+const LONGEST_HOLD_MS = 6000;
+
 /** A request that is being searched for. */
 interface PlanAhead extends PlanRequest {
   position: ShownPosition;
@@ -46,19 +52,58 @@ export function plan(s: RouteState, reason: Exclude<PlanReason, 'alternative'>):
     return;
   }
 
+  find(s, { ...request, position, ownWay: s.pace.planned(reason, s.deps.now()) });
+  if (reason !== 'new') publish(s, { replanning: true });
+}
+
+function find(s: RouteState, ahead: PlanAhead): void {
   cancelPlan(s);
   dropAlternatives(s);
-  keepFrameNear(s, position);
-  const startedAt = s.deps.now();
-  const ahead: PlanAhead = { ...request, position, ownWay: s.pace.planned(reason, startedAt) };
-  searchPlan(s, ahead, startedAt, outcome => {
+  keepFrameNear(s, ahead.position);
+  searchPlan(s, ahead, s.deps.now(), outcome => {
     if (!('route' in outcome)) {
       fail(s, ahead, outcome);
       restRoads(s);
-    } else if (leadsBack(s, ahead)) plan(s, 'stops');
-    else adopt(s, ahead, outcome);
+    } else if (ahead.reason === 'off-route') leadInTime(s, ahead, outcome);
+    else lead(s, ahead, outcome);
   });
-  if (reason !== 'new') publish(s, { replanning: true });
+}
+
+/**
+ * Holds a new route back while its first turn comes too soon to be told: until the car has slowed down or has taken the
+ * turn. If it has gone on instead, the way is searched for anew from there.
+ */
+function leadInTime(s: RouteState, ahead: PlanAhead, found: Found): void {
+  const { guidance, maneuvers } = found.route;
+  const look = (position: ShownPosition) => {
+    const step = guidance.update(fixOf(position));
+    return { ...step, isTooSoon: step.state === 'on' && !isInTime(maneuvers, step, position.speedMps) };
+  };
+  const first = look(s.deps.position.getSnapshot() ?? ahead.position);
+  if (!first.isTooSoon) {
+    lead(s, ahead, found);
+    return;
+  }
+  const passedAtM = drivenM(s) + first.toNextM + PASSED_M;
+  const leadNow = () => {
+    cancelPlan(s);
+    lead(s, ahead, found);
+  };
+  s.planning = {
+    cancel: s.deps.defer(leadNow, LONGEST_HOLD_MS),
+    drove(position) {
+      const { isTooSoon, state } = look(position);
+      if (isTooSoon && drivenM(s) < passedAtM) return;
+      const hasGoneOn = isTooSoon || state === 'leaving' || state === 'off';
+      if (hasGoneOn) find(s, { ...ahead, id: nextPlanId(s), position, points: tripPoints(s.snapshot) });
+      else leadNow();
+    },
+  };
+}
+
+function lead(s: RouteState, ahead: PlanAhead, found: Found): void {
+  if (leadsBack(s, ahead)) plan(s, 'stops');
+  else adopt(s, ahead, found);
 }
 
 /** The car came to one of the stops while the way there was being searched for. */
@@ -143,7 +188,9 @@ export function follow(s: RouteState): void {
   const fix = fixOf(position);
   const step = route.guidance.update(fix);
   guideAlternatives(s, fix);
-  const taken = step.state === 'off' ? takenAlternative(s) : -1;
+  s.planning?.drove?.(position);
+  if (s.ended || s.route !== route) return;
+  const taken = step.state === 'off' ? takenAlternative(s, position) : -1;
   if (taken >= 0) {
     takeAlternative(s, taken, 'taken');
     return;

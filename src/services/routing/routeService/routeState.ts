@@ -1,4 +1,5 @@
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
+import type { ShownPosition } from '../../position/shownPosition';
 import type { Maneuver } from '../maneuver';
 import type { RouteGuidance } from '../routeGuidance';
 import type { RouteLine } from '../routeLine';
@@ -71,8 +72,8 @@ export interface RouteState {
   keptRoads: KeptRoads | null;
   /** The rush-hour factor of the newest plan, for every search until the next one. */
   congestion: number;
-  /** The plan being searched for. */
-  planning: { cancel(): void } | null;
+  /** The plan being searched for, or held back while the car drives on. */
+  planning: { cancel(): void; drove?(position: ShownPosition): void } | null;
   readonly jobs: Map<JobKey, { cancel(): void }>;
 
   readonly pace: ReplanPace;

@@ -17,6 +17,10 @@ const HARD_BRAKE_MPS2 = 4;
 const TOO_FAST_MPS = 3;
 const STOP_S = 12;
 const ROOM_M = 25;
+/** Who is told to turn round on the way looks for a place to do so. */
+const TURNING_ROOM_M = 50;
+/** Where a road ends a driver stands for so long, and waits for a word. */
+const PUZZLED_S = 8;
 /** Astray for so long, and this near to the route, the car is on it again. */
 const BACK_M = 40;
 const ON_M = 3;
@@ -32,10 +36,14 @@ export class ListeningDriver {
   /** The turns that came before the driver had heard of them. */
   readonly untold: Maneuver[] = [];
   private line: MeasuredLine;
+  /** Of the way taken instead of the plan. */
+  private lengthM = 0;
   private planId: number;
   private ahead: Maneuver[];
   private readonly told = new Set<Maneuver>();
   private waitedS = 0;
+  /** Where the car came back upon the plan that it had left. */
+  private backAtM = Number.NEGATIVE_INFINITY;
   /** Where the car last stood, and how far it has come from a turn there that nobody told. */
   private pulledOutM = 0;
   private waitedM = 0;
@@ -61,12 +69,22 @@ export class ListeningDriver {
     this.told.add(maneuver);
   }
 
+  /** Stops where it is said that this is the place, unless that lies right ahead. */
+  hearOfStop(): void {
+    const stop = this.ahead.find(({ kind }) => kind === 'stop');
+    const brakingM = this.speedMps ** 2 / (2 * BRAKE_MPS2);
+    if (!stop || stop.atM < this.alongM + brakingM + ROOM_M) return;
+    const here = { ...stop, atM: this.alongM + brakingM };
+    this.ahead = [...this.ahead.filter(next => next !== stop), here].sort((a, b) => a.atM - b.atM);
+  }
+
   /** Goes on by a new plan, or by the old one where it comes along again. */
   follow(route: RouteSnapshot): void {
     const { guidance } = route;
     if (!guidance) return;
     const isBack = this.isAstray && this.alongM > BACK_M && guidance.state === 'on' && guidance.offM < ON_M;
-    if (route.planId === this.planId && !isBack) return;
+    const isNew = route.planId !== this.planId;
+    if (!isNew && !isBack) return;
     this.route = route;
     this.planId = route.planId;
     this.line = new MeasuredLine(route.plan!);
@@ -74,6 +92,7 @@ export class ListeningDriver {
     this.pulledOutM = route.plan!.startTurnaround ? 0 : Number.NEGATIVE_INFINITY;
     this.waitedM = 0;
     this.isAstray = false;
+    this.backAtM = isBack && !isNew ? this.alongM : Number.NEGATIVE_INFINITY;
     this.ahead = route.maneuvers!.filter(({ atM }, i) => i > 0 && atM >= this.alongM);
   }
 
@@ -85,6 +104,7 @@ export class ListeningDriver {
         const atTurnMps = kind === 'stop' ? 0 : turnSpeedMps(kind);
         return Math.sqrt(atTurnMps ** 2 + 2 * BRAKE_MPS2 * Math.max(0, atM - alongM));
       });
+    if (this.isAstray) slowed.push(Math.sqrt(2 * BRAKE_MPS2 * Math.max(0, this.lengthM - alongM)));
     const wishedMps = Math.min(this.speedMps + SPEED_UP_MPS2 * seconds, CRUISE_MPS, ...slowed);
     this.speedMps = Math.max(0, this.speedMps - HARD_BRAKE_MPS2 * seconds, wishedMps);
     this.alongM += this.speedMps * seconds;
@@ -102,7 +122,18 @@ export class ListeningDriver {
       // What was said before the errand is forgotten.
       this.told.clear();
     }
+    if (next.kind === 'u-turn' && !this.told.has(next) && this.isRoadsEnd(next)) {
+      this.waitedS += seconds;
+      this.speedMps = 0;
+      this.alongM = next.atM;
+      if (this.waitedS < PUZZLED_S) return;
+    }
+    this.waitedS = 0;
     this.pass(next);
+  }
+
+  private isRoadsEnd(turn: Maneuver): boolean {
+    return lengthOf(this.graph, straightOn(this.graph, this.route.plan!, turn)) < 1;
   }
 
   private pass(next: Maneuver): void {
@@ -111,8 +142,9 @@ export class ListeningDriver {
       return;
     }
     const isTurnaround = next.kind === 'u-turn';
+    const roomM = isTurnaround ? TURNING_ROOM_M : ROOM_M;
     // Where the car pulls out there is room to turn for a moment.
-    if (!this.told.has(next) && next.atM < this.pulledOutM + ROOM_M && this.waitedM < ROOM_M) {
+    if (!this.told.has(next) && next.atM < this.pulledOutM + ROOM_M && this.waitedM < roomM) {
       this.waitedM += this.alongM - next.atM;
       this.alongM = next.atM;
       return;
@@ -121,7 +153,9 @@ export class ListeningDriver {
     const isFollowed =
       this.told.has(next) && (isTurnaround || this.speedMps < turnSpeedMps(next.kind) + TOO_FAST_MPS);
     if (isFollowed && next !== this.overlooked) return;
-    if (next !== this.overlooked) this.untold.push(next);
+    // Nobody can tell a turn to who comes back upon the route right before it, by chance.
+    const isSurprise = next.atM < this.backAtM + BACK_M;
+    if (next !== this.overlooked && !isSurprise) this.untold.push(next);
     this.stray(next);
   }
 
@@ -132,12 +166,17 @@ export class ListeningDriver {
     const legs = straightOn(graph, plan!, maneuver);
     if (legs.length === 0) return;
     const coordinates = legs.flatMap(leg => legCoordinates(graph.edge(leg.edge), leg));
-    const lengthM = legs.reduce((sum, leg) => sum + legLengthM(graph.edge(leg.edge), leg), 0);
+    const lengthM = lengthOf(graph, legs);
     this.line = new MeasuredLine({ coordinates, lengthM });
+    this.lengthM = lengthM;
     this.alongM = 0;
     this.ahead = [];
     this.isAstray = true;
   }
+}
+
+function lengthOf(graph: RouteGraph, legs: readonly PlanLeg[]): number {
+  return legs.reduce((sum, leg) => sum + legLengthM(graph.edge(leg.edge), leg), 0);
 }
 
 function straightOn(graph: RouteGraph, plan: RoutePlan, maneuver: Maneuver): PlanLeg[] {
