@@ -48,7 +48,8 @@ export interface AnnouncerInput {
   isHeld?: boolean;
 }
 
-type Stage = 'prepare' | 'now';
+/** "Following" comes right after the maneuver before. */
+type Stage = 'prepare' | 'now' | 'following';
 
 export interface ManeuverAnnouncement {
   kind: 'maneuver';
@@ -79,8 +80,8 @@ export class Announcer {
   private alongM = 0;
   /** The speed as it was last known: a car of unknown speed doesn't stand. */
   private speedMps = TOWN_MPS;
-  /** Indexes of the maneuvers that were told, "following" right after the one before. */
-  private said: Record<Stage | 'following', Set<number>> = {
+  /** Indexes of the maneuvers that were told. */
+  private said: Record<Stage, Set<number>> = {
     prepare: new Set(),
     now: new Set(),
     following: new Set(),
@@ -170,10 +171,13 @@ export class Announcer {
       if (said.now.has(nextIndex)) return;
       said.now.add(nextIndex);
       said.prepare.add(nextIndex);
-      // Two turns in one: a second "turn left" would come after the turn.
       const isStop = maneuver.kind === 'stop';
+      // Two turns in one: a second "turn left" would come after the turn.
       // At a stop the driver soon hears that it is reached, and what follows when the car moves off.
-      if (said.following.has(nextIndex) && (isStop || toNextM < config.againS * forwardMps)) return;
+      if (said.following.has(nextIndex) && (isStop || toNextM < config.againS * forwardMps)) {
+        if (!isStop) this.tellThird(maneuvers, guidance, due);
+        return;
+      }
       const following = isStop ? null : thenIndex;
       if (following !== null) said.following.add(following);
       const thenManeuver = following === null ? null : (maneuvers[following] ?? null);
@@ -185,6 +189,26 @@ export class Announcer {
       const distanceM = spokenDistanceM(toNextM);
       due.push({ kind: 'maneuver', stage: 'prepare', maneuver, distanceM, thenManeuver: null });
     }
+  }
+
+  /** Of three turns in a row the last has to be told during the second, when there is no time for it afterwards. */
+  private tellThird(
+    maneuvers: readonly Maneuver[],
+    { nextIndex, thenIndex, toNextM }: GuidanceStep,
+    due: Announcement[],
+  ): void {
+    const third = thenIndex === null ? undefined : maneuvers[thenIndex];
+    if (thenIndex === null || !third || third.kind === 'arrive' || third.kind === 'stop') return;
+    const gapM = third.atM - maneuvers[nextIndex].atM;
+    if (gapM >= this.config.nowMinM) return;
+    this.said.following.add(thenIndex);
+    due.push({
+      kind: 'maneuver',
+      stage: 'following',
+      maneuver: third,
+      distanceM: toNextM + gapM,
+      thenManeuver: null,
+    });
   }
 }
 

@@ -44,6 +44,7 @@ export function announcementPhrases(
   if (announcement.kind !== 'maneuver') return [single(announcement.kind, t)];
   const { stage, maneuver, distanceM, thenManeuver } = announcement;
   if (stage === 'prepare') return [ahead(maneuver, distanceM, t, language)];
+  if (stage === 'following') return [following(maneuver, t, language)];
   return thenManeuver ? [now(maneuver, t), following(thenManeuver, t, language)] : [now(maneuver, t)];
 }
 
