@@ -195,6 +195,10 @@ export const BAD_DAYS = {
     drive: { phone: { gyroBiasWalk: 1e-4 } },
     ...SEEN,
   }),
+  'true fixes, motion pauses for 12 s each minute': () => ({
+    drive: { phone: { pauses: bridges.map(({ fromS }) => ({ fromS, forS: 12 })) } },
+    ...SEEN,
+  }),
   'true fixes, gyro reads 2 % low': () => ({ drive: { phone: { gyroReadsLow: 0.02 } }, ...SEEN }),
   'true fixes between bridges': () => ({ drive: { satellites: { interference: bridges } }, ...SEEN }),
   'true fixes, phone picked up in three turns': () => {

@@ -351,6 +351,10 @@ export class DrEkf {
     this.P[N * STATES + N] += sigmaM * sigmaM;
   }
 
+  inflateHeading(sigmaRad: number): void {
+    this.P[PSI * STATES + PSI] += sigmaRad * sigmaRad;
+  }
+
   /** Follows the frame's origin, which moved by (dE, dN). */
   shift(dE: number, dN: number): void {
     this.x[E] -= dE;

@@ -122,10 +122,11 @@ function followsCar(s: NavState): boolean {
 
 function hearWitnesses(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place): Slip | null {
   const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
-  const { tUs, hAccM } = fix;
+  const { tUs, hAccM, speedMps = 0 } = fix;
   const { obdDistanceM: distanceM } = s.stats;
   const courseRad = courseNow(s, fix, atUs);
-  return s.witnesses.hear({ tUs, distanceM, e, n, sigmaM: hAccM / SQRT_68, lagS, courseRad }, offRoads);
+  const sigmaM = hAccM / SQRT_68;
+  return s.witnesses.hear({ tUs, distanceM, e, n, sigmaM, lagS, courseRad, speedMps }, offRoads);
 }
 
 /** The course that the fix would have by now, with the turn since then. */

@@ -1,5 +1,5 @@
 import { wrapAngle } from '../../geo/angle';
-import { cos, hypot, sin } from '../../geo/portableMath';
+import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 
 /** The last fix that the filter took before it was copied. */
@@ -23,6 +23,7 @@ export interface LateFix {
   lagS: number;
   /** The car's course by now, when the fix has one. */
   courseRad: number | null;
+  speedMps: number;
 }
 
 /** How a fix compares with a copy of the filter that has taken none for a while. */
@@ -49,7 +50,19 @@ export const DEFAULT_WITNESS = {
   turnedSigmas: 3,
   /** Courses so near to the copy's heading agree with it: a receiver's course is hardly truer. */
   agreedRad: 0.05,
+  /** A copy that is less sure of the car's heading is dropped, as after a hand has turned the phone. */
+  headingSigmaRad: 0.1,
 };
+
+/** Error of a receiver's velocity between high houses. */
+const VELOCITY_SIGMA_MPS = 0.6;
+
+/** How far a car may turn while nobody looks. */
+const ANY_TURN_RAD = 1.5;
+
+/** A receiver's speed and course are late, so they are compared while neither changes by more between two fixes. */
+const STRAIGHT_RAD = 0.05;
+const STEADY_MPS = 0.5;
 
 /** A copy of the filter that takes no more fixes, only what the car itself says. */
 export class Witness {
@@ -64,17 +77,27 @@ export class Witness {
   private refuted = 0;
   private refutedSinceUs = 0;
 
+  /** Nobody knows how the car turned while the phone was silent. */
+  lost = false;
+
   /** How much the heading has turned since the courses of the fixes agreed with it. */
   feltRad: number;
 
   private readonly driftShare: number;
   /** By how much the course of the latest fix turned away from the copy's heading. */
   private turnedRad = 0;
+  /** How fast the fixes leave the copy by their own speed and course, m/s. */
+  private readonly drift = { e: 0, n: 0 };
+  /** How far the latest fix lay from the copy, and from where the courses of the fixes led. */
+  private offset = { e: 0, n: 0, ledE: 0, ledN: 0 };
+  /** The copy's covariance when the phone fell silent, until a fix tells how the car turned. */
+  private beforePause: Float64Array | null = null;
   /** Where the car's speed has brought it along the courses of the fixes. */
   private e: number;
   private n: number;
-  /** Its heading at the latest fix. */
+  /** Its heading and speed at the latest fix. */
   private psi: number;
+  private speed: number;
 
   constructor(
     readonly ekf: DrEkf,
@@ -90,6 +113,7 @@ export class Witness {
     this.e = first.e;
     this.n = first.n;
     this.psi = ekf.psi;
+    this.speed = ekf.speed;
     // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes. After a short
     // way they tell nothing, and the scale is as sure as that of any car.
     const taughtSigma = (2 * first.sigmaM) / Math.max(1, first.distanceM);
@@ -113,12 +137,52 @@ export class Witness {
     this.n -= dN;
   }
 
+  /** The phone falls silent. */
+  pause(): void {
+    if (!this.lost) this.beforePause = this.ekf.P.slice();
+  }
+
+  /** The phone has been silent for so long that nobody knows how the car turned. */
+  loseWay(): void {
+    this.lost = true;
+  }
+
+  /**
+   * A lost copy lets the fixes tell where the car is now and which way it drives: as far from them as before, as they led away
+   * then. Returns whether it knows its way again.
+   */
+  findWay(fix: LateFix, courseRad: number): boolean {
+    const { ekf, offset, drift, config } = this;
+    if (this.beforePause) {
+      ekf.P.set(this.beforePause);
+      ekf.inflateHeading(ANY_TURN_RAD);
+      ekf.inflatePosition(fix.sigmaM);
+      this.beforePause = null;
+    }
+    const ownE = fix.speedMps * sin(courseRad) - drift.e;
+    const ownN = fix.speedMps * cos(courseRad) - drift.n;
+    const courseSigmaRad = hypot(config.agreedRad, VELOCITY_SIGMA_MPS / fix.speedMps);
+    ekf.updateHeading(atan2(ownE, ownN) - ekf.psi, courseSigmaRad);
+    this.psi = ekf.psi;
+    const [e, n] = this.placeNow(fix);
+    ekf.shift(ekf.east - (e - offset.e), ekf.north - (n - offset.n));
+    this.e = e - offset.ledE;
+    this.n = n - offset.ledN;
+    this.lost = ekf.psiSigma >= config.headingSigmaRad;
+    return !this.lost;
+  }
+
+  /** Where the fix has the car by now. */
+  private placeNow({ e, n, lagS }: LateFix): [e: number, n: number] {
+    const { psi, speed } = this.ekf;
+    return [e + speed * lagS * sin(psi), n + speed * lagS * cos(psi)];
+  }
+
   testify(fix: LateFix): Testimony {
-    this.compareCourse(fix.courseRad);
+    this.compareCourse(fix);
     const { ekf, config, first } = this;
-    const leadM = ekf.speed * fix.lagS;
-    const e = fix.e + leadM * sin(ekf.psi);
-    const n = fix.n + leadM * cos(ekf.psi);
+    const [e, n] = this.placeNow(fix);
+    this.offset = { e: e - ekf.east, n: n - ekf.north, ledE: e - this.e, ledN: n - this.n };
     const driftM = this.driftShare * (fix.distanceM - first.distanceM);
     const fixesM = hypot(fix.sigmaM, first.sigmaM);
     const sigmaM = hypot(fixesM, driftM);
@@ -148,12 +212,18 @@ export class Witness {
    * A phone that turns in its mount feels it, so courses that part with a heading which has hardly turned were bent by
    * somebody else. A late course agrees in passing in any bend; so one that agrees only halves what was felt.
    */
-  private compareCourse(courseRad: number | null): void {
-    const { psi } = this.ekf;
-    this.feltRad += Math.abs(wrapAngle(psi - this.psi));
+  private compareCourse({ courseRad, speedMps }: LateFix): void {
+    const { psi, speed } = this.ekf;
+    const feltRad = Math.abs(wrapAngle(psi - this.psi));
+    this.feltRad += feltRad;
     this.psi = psi;
     if (courseRad === null) return;
     this.turnedRad = wrapAngle(courseRad - psi);
     if (Math.abs(this.turnedRad) < this.config.agreedRad) this.feltRad /= 2;
+    const steady = feltRad < STRAIGHT_RAD && Math.abs(speed - this.speed) < STEADY_MPS;
+    this.speed = speed;
+    if (!steady) return;
+    this.drift.e += (speedMps * sin(courseRad) - speed * sin(psi) - this.drift.e) / 4;
+    this.drift.n += (speedMps * cos(courseRad) - speed * cos(psi) - this.drift.n) / 4;
   }
 }

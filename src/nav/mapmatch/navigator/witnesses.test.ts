@@ -7,25 +7,36 @@ const RAMP_S = 30;
 
 /**
  * A car drives north, and from then on perhaps round a ramp, of which the gyro feels only a share. A second copy of
- * the filter, made after a minute, believes that the car turned by `turnedRad`.
+ * the filter, made after a minute, believes that the car turned by `turnedRad`. During a pause in the phone's readings the
+ * car turns right.
  */
-function drive({ turnedRad = 0, draggedMps = 0, fromS = 70, rampRad = 0, felt = 1 }): Slip | null {
+function drive({
+  turnedRad = 0,
+  draggedMps = 0,
+  fromS = 70,
+  rampRad = 0,
+  felt = 1,
+  pauseS = 0,
+}): Slip | null {
   const witnesses = new Witnesses(DEFAULT_WITNESS_CONFIG);
   let slip: Slip | null = null;
   let [heading, e, north] = [0, 0, 0];
   for (let s = 0; s <= fromS + 110 && !slip; s++) {
     const tUs = s * 1e6;
-    const turnRad = s > fromS && s <= fromS + RAMP_S ? rampRad / RAMP_S : 0;
+    const paused = s > fromS + 15 && s <= fromS + 15 + pauseS;
+    let turnRad = s > fromS && s <= fromS + RAMP_S ? rampRad / RAMP_S : 0;
+    if (paused) turnRad = 0.75 / pauseS;
     if (s > 0) {
       e += SPEED_MPS * Math.sin(heading);
       north += SPEED_MPS * Math.cos(heading);
     }
     heading += turnRad;
     const east = e + draggedMps * Math.max(0, s - fromS);
-    const motion = { speedMps: SPEED_MPS, speedKnown: true, standing: false, paused: false };
-    witnesses.predict({ tUs, dtS: 1, yawRate: -felt * turnRad, ...motion }, 0.003);
+    const motion = { speedMps: SPEED_MPS, speedKnown: true, standing: false, paused };
+    witnesses.predict({ tUs, dtS: 1, yawRate: paused ? null : -felt * turnRad, ...motion }, 0.003);
     const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4 };
-    slip = witnesses.hear({ ...fix, lagS: 0, courseRad: rampRad ? null : 0 }, false);
+    const courseRad = rampRad ? null : heading;
+    slip = witnesses.hear({ ...fix, lagS: 0, courseRad, speedMps: SPEED_MPS }, false);
     const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };
@@ -42,6 +53,11 @@ describe('Witnesses', () => {
   it('see them leave more slowly the longer they have kept to true ones', () => {
     expect(drive({ draggedMps: 1, fromS: 70 })).toBeNull();
     expect(drive({ draggedMps: 1, fromS: 250 })).not.toBeNull();
+  });
+
+  it('follow the car round a bend that the phone slept through, and no false fixes', () => {
+    expect(drive({ pauseS: 5 })).toBeNull();
+    expect(drive({ pauseS: 5, draggedMps: 2.5 })).not.toBeNull();
   });
 
   it('do not blame them for a gyro that felt three hundredths less of two ramps', () => {

@@ -17,8 +17,6 @@ export const DEFAULT_WITNESS_CONFIG = {
    */
   settleUs: 10_000_000,
   settledHeadingSigmaRad: 0.05,
-  /** A copy that is less sure of the car's heading is dropped, as after a hand has turned the phone. */
-  headingSigmaRad: 0.1,
   /** How well a copy keeps to true fixes is tested once, at this age. Before the first test no copy refutes a fix. */
   provenUs: 15_000_000,
   /** The middle one of the latest so many tests tells by how much the covariance of all copies has to grow. */
@@ -76,6 +74,13 @@ const LONGEST_STEP_S = 3;
 const TURN_CHANGE = 0.35;
 const TURN_CHANGE_AT_1_MPS = 12;
 
+/** After a longer pause the turn rates before and after it don't tell how the car turned. */
+const LONGEST_BRIDGE_S = 2;
+
+/** A receiver's course is late by up to so much. */
+const COURSE_LATE_S = 1;
+const STRAIGHT_RADPS = 0.05;
+
 /**
  * Copies of the filter that have taken no fix since they were made. A spoofer who drags the position away slowly takes the
  * filter along, since each fix lies close to the last; the copies stay with the car, and know how sure they are.
@@ -100,6 +105,8 @@ export class Witnesses {
   /** Turn rate of the last step in which it was known, and the time since then in which the phone was silent. */
   private turnRate = 0;
   private pausedS = 0;
+  /** For how long the car has driven straight. */
+  private straightS = 0;
 
   constructor(private readonly config: WitnessConfig) {}
 
@@ -166,6 +173,7 @@ export class Witnesses {
   /** While the phone is silent the car most likely turns on as before, and less likely the longer that lasts. */
   private bridge(dtS: number, speedMps: number, gyroNoise: number): void {
     this.moveOn();
+    if (this.pausedS === 0) for (const witness of this.list) witness.pause();
     const change = Math.min(TURN_CHANGE, TURN_CHANGE_AT_1_MPS / (speedMps * speedMps));
     const untilS = this.pausedS + dtS;
     // Variance of the turn between two known rates; a twelfth of what it would be without the second one.
@@ -173,6 +181,10 @@ export class Witnesses {
     const noise = Math.sqrt(gyroNoise * gyroNoise + missed / dtS);
     for (const witness of this.list) witness.predict(dtS, this.turnRate, noise);
     this.pausedS = untilS;
+    this.straightS = 0;
+    for (const witness of this.list) {
+      if (untilS > LONGEST_BRIDGE_S || witness.ekf.psiSigma >= this.config.headingSigmaRad) witness.loseWay();
+    }
   }
 
   /** Follows the frame's origin, which moved by (dE, dN). */
@@ -197,7 +209,8 @@ export class Witnesses {
   against(filter: DrEkf): DrEkf | null {
     this.moveOn();
     const gate = this.inflation * this.config.gate;
-    const elsewhere = ({ ekf }: Witness) => {
+    const elsewhere = ({ ekf, lost }: Witness) => {
+      if (lost) return false;
       const dE = filter.east - ekf.east;
       const dN = filter.north - ekf.north;
       return !ekf.updatePosition(dE, dN, filter.positionSigma, gate, false).accepted;
@@ -211,10 +224,13 @@ export class Witnesses {
     const gate = inflation * (offRoads ? config.offRoadGate : config.gate);
     const floorM = offRoads ? config.offRoadFloorM : config.floorM;
     this.moveOn();
-    this.list = this.list.filter(({ ekf }) => ekf.psiSigma < config.headingSigmaRad);
+    if (this.pausedS > 0) return null;
+    this.list = this.list.filter(({ lost, ekf }) => lost || ekf.psiSigma < config.headingSigmaRad);
+    const course = this.straightS >= COURSE_LATE_S ? fix.courseRad : null;
     let slip: Slip | null = null;
     let elderAgrees = false;
     for (const witness of this.list) {
+      if (witness.lost && (course === null || !witness.findWay(fix, course))) continue;
       const { awayM, sigmaM, nis, phoneTurned } = witness.testify(fix);
       this.prove(witness, fix.tUs, nis);
       const farGate = config.gate * this.farInflation(witness);
@@ -269,6 +285,7 @@ export class Witnesses {
     const turnRad = this.turnRad + ((turnRate - this.turnRate) * this.pausedS) / 2;
     this.turnRate = turnRate;
     this.pausedS = 0;
+    this.straightS = Math.abs(turnRate) < STRAIGHT_RADPS ? this.straightS + dtS : 0;
     for (const witness of this.list) {
       const yawRate = blind ? null : (turnRad + standingS * witness.ekf.gyroBias) / dtS;
       witness.predict(dtS, yawRate, gyroNoise);
