@@ -80,6 +80,10 @@ it('offers a press to the features under it before the map, and tells long ones 
   await expect.poll(() => featuresInMiddle(['upper'])).toEqual([7]);
   await page.mouse.click(640, 360);
   expect(await told('square')).toEqual([['square', { index: 7 }]]);
+  // Who taps twice wants to see more of it.
+  await page.mouse.dblclick(640, 360);
+  await rest(page, 400);
+  expect(await page.evaluate(() => stage.events)).toEqual([]);
 
   await page.evaluate(() => stage.camera.jump({ center: { lat: 1, lon: 1 } }));
   await page.mouse.click(640, 360);

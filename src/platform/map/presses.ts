@@ -2,6 +2,8 @@ import type { Map as MapLibreMap, MapMouseEvent } from 'maplibre-gl';
 import type { Feature, MapPress } from './types';
 
 const LONG_PRESS_MS = 500;
+/** Who taps again within this time zooms in, and wants nothing of what lies there. */
+const DOUBLE_TAP_MS = 300;
 /** A resting finger trembles by this many points. */
 const STILL_PT = 10;
 /** A finger is this much wider than the point it reports. */
@@ -28,6 +30,8 @@ export function listenForPresses(
   let timer: ReturnType<typeof setTimeout> | undefined;
   let start: { x: number; y: number; pointerId: number } | null = null;
   let wasLong = false;
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  let isSecond = false;
 
   const pressAt = (event: MouseEvent): MapPress => {
     const box = canvas.getBoundingClientRect();
@@ -49,6 +53,9 @@ export function listenForPresses(
   canvas.addEventListener('pointerdown', event => {
     if (!event.isPrimary) return forget();
     wasLong = false;
+    isSecond = waiting !== undefined;
+    clearTimeout(waiting);
+    waiting = undefined;
     if (event.button !== 0) return;
     start = { x: event.clientX, y: event.clientY, pointerId: event.pointerId };
     timer = setTimeout(() => longPress(event), LONG_PRESS_MS);
@@ -65,13 +72,18 @@ export function listenForPresses(
   });
 
   map.on('click', event => {
-    if (wasLong) return;
+    if (wasLong || isSecond) return;
     const press = pressAt(event.originalEvent);
-    const taken = [...pressables].reverse().some(pressable => {
+    const under = [...pressables].reverse().flatMap(pressable => {
       const features = featuresUnder(map, event, pressable.layers());
-      return features.length > 0 && pressable.onPress(features, press);
+      return features.length > 0 ? [() => pressable.onPress(features, press)] : [];
     });
-    if (!taken) listeners().onPress?.(press);
+    const tell = () => {
+      waiting = undefined;
+      if (!under.some(isTaken => isTaken())) listeners().onPress?.(press);
+    };
+    if (under.length === 0) tell();
+    else waiting = setTimeout(tell, DOUBLE_TAP_MS);
   });
 }
 
