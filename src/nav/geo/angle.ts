@@ -15,6 +15,8 @@ export function wrapAngle(angle: number): number {
 
 /** As `wrapAngle`, but in [−π, π): a direction due south has one number, never two. */
 export function wrap(angle: number): number {
+  // Most angles are in range already. Nearer to ±π the sum below may round, so there only it can tell.
+  if (angle > -3.14 && angle < 3.14) return angle;
   return angle - 2 * Math.PI * Math.floor((angle + Math.PI) / (2 * Math.PI));
 }
 

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { wrap } from './angle';
 import { insideUkraine, UKRAINE_BORDER } from './border';
 import { LocalFrame } from './frame';
 import { bearingRad, circlePolygon, destinationAtBearing, haversineM } from './geodesy';
@@ -52,6 +53,14 @@ describe('geodesy', () => {
     expect(ring[8][0]).toBeCloseTo(ring[0][0], 9);
     for (const [lon, lat] of ring) expect(haversineM(kyiv, { lat, lon })).toBeCloseTo(250, 4);
   });
+});
+
+it('folds angles to the bits of the plain formula, and a direction due south to one number', () => {
+  const plain = (angle: number) => angle - 2 * Math.PI * Math.floor((angle + Math.PI) / (2 * Math.PI));
+  const angles = Array.from({ length: 2000 }, (_, i) => (i - 1000) / 100);
+  for (const edge of [3.14, Math.PI, Math.PI - 4e-16]) angles.push(edge, -edge);
+  for (const angle of angles) expect(wrap(angle)).toBe(plain(angle));
+  expect(wrap(Math.PI)).toBe(-Math.PI);
 });
 
 describe('the border', () => {

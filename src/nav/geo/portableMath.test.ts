@@ -84,4 +84,14 @@ describe('portable functions', () => {
     expect(portable.log(-1)).toBeNaN();
     expect(portable.log(1e-310)).toBeCloseTo(-310 * Math.LN10, 10);
   });
+
+  it('has short cuts for random numbers that change no bit', () => {
+    for (const [x] of samples()) expect(portable.cosOfAnyQuarter(x)).toBe(portable.cos(x));
+    const range = 2 ** 32;
+    const roundRoots = [1, 2, 3, 4].map(exponent => Math.floor(range * Math.SQRT1_2 ** exponent));
+    const random = Array.from(samples(), ([, y]) => Math.ceil((Math.abs(y) / 7) ** 4 * range));
+    for (const k of [1, 2, 3, range - 1, range, ...roundRoots, ...roundRoots.map(k => k + 1), ...random]) {
+      expect(portable.logOfFraction(k)).toBe(portable.log(k / range));
+    }
+  });
 });

@@ -27,6 +27,18 @@ export function cos(x: number): number {
   return quarterWave(x, 1);
 }
 
+/** `cos` to the last bit, faster where each argument lies in another quarter: there, guessing which one it is costs most. */
+export function cosOfAnyQuarter(x: number): number {
+  const turns = Math.floor(x * QUARTERS_PER_RAD + 0.5);
+  const near = x - turns * HALF_PI_1;
+  const far = turns * HALF_PI_2;
+  const r = near - far;
+  const tail = near - r - far - turns * HALF_PI_3;
+  const even = cosNearZero(r, tail);
+  const odd = sinNearZero(r, tail);
+  return COS_SIGNS[turns & 3] * (turns & 1 ? odd : even);
+}
+
 /** Angle of the direction (x, y), in (−π, π]; like `Math.atan2`, −π for a y of −0 below 0. */
 export function atan2(y: number, x: number): number {
   if (x === 0 && y === 0) return Math.atan2(y, x); // only the signs of the zeros matter, which is exact
@@ -96,6 +108,21 @@ export function log(x: number): number {
     mantissa /= 2;
     exponent += 1;
   }
+  return logOfParts(mantissa, exponent);
+}
+
+/** `log(k / 2^32)` to the last bit, for whole numbers k from 1 to 2^32. */
+export function logOfFraction(k: number): number {
+  const word = k | 0;
+  if (word === 0) return 0;
+  const zeros = Math.clz32(word);
+  // 1 where the mantissa is beyond √2, found without a branch: half of all random numbers would take it by surprise.
+  const large = (HALF_SQRT2_WORD - ((word << zeros) >>> 1)) >>> 31;
+  return logOfParts(k * FRACTION_SCALES[2 * zeros + large], large - 1 - zeros);
+}
+
+/** Logarithm of mantissa × 2^exponent, for a mantissa from √½ to √2. */
+function logOfParts(mantissa: number, exponent: number): number {
   const f = mantissa - 1;
   const s = f / (2 + f);
   const z = s * s;
@@ -111,6 +138,15 @@ const QUARTERS_PER_RAD = 0.6366197723675814;
 const HALF_PI = 1.5707963267948966;
 const HALF_PI_TAIL = 6.123233995736766e-17;
 const PI_TAIL = 1.2246467991473532e-16;
+
+/** Signs of the cosine in each quarter. */
+const COS_SIGNS = Float64Array.of(1, -1, -1, 1);
+
+/** √2 × 2^30, rounded down: the largest mantissa that is not halved, without its last bit. */
+const HALF_SQRT2_WORD = 1518500249;
+
+/** For each number of leading zeros in 32 bits: what brings such a number to a mantissa below √2, and to half of one. */
+const FRACTION_SCALES = Float64Array.from({ length: 64 }, (_, i) => 2 ** ((i >> 1) - 31 - (i & 1)));
 
 const bits = new DataView(new ArrayBuffer(8));
 
