@@ -21,6 +21,7 @@ import {
 } from './config';
 import { LostHeading } from './lostHeading';
 import { MapStart } from './mapStart';
+import { MapView } from './mapView';
 import { Parking } from './parking';
 import type { Initialization, NavigatorStats } from './records';
 import { RelativeTrack } from './relativeTrack';
@@ -146,8 +147,7 @@ export interface MapState {
   /** Of the satellite fixes since they were last trusted, or distrusted. */
   fixFit: RoadFit;
 
-  /** The road on which the heaviest cluster was last drawn. */
-  snapEdge: number | null;
+  readonly view: MapView;
 }
 
 /** Of a moving car that has not shown yet how fast it usually is. */
@@ -223,7 +223,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
       lastTurnM: 0,
       alongFromTurnM: null,
       fixFit: new RoadFit(),
-      snapEdge: null,
+      view: new MapView(),
     },
   };
 }
