@@ -138,16 +138,26 @@ export class OdometryChunker {
   flush(): OdometryChunk | null {
     if (!this.open) return null;
     this.open = false;
-    const { durationS, whiteVar, ...chunk } = this.pending;
+    const { t0Us, t1Us, durationS, dsM, dpsiRad, whiteVar } = this.pending;
+    const { stopped, yawUnknown, speedUnknown, speedSigmaMps, source, reverse } = this.pending;
     const { speedScaleRelSigma, gyroBiasSigma, gyroScaleSigma } = this.calibration;
-    this.distanceM += chunk.dsM;
-    this.turnRad += chunk.dpsiRad;
+    this.distanceM += dsM;
+    this.turnRad += dpsiRad;
     return {
-      ...chunk,
-      dsVar: square(speedScaleRelSigma * chunk.dsM) + square(this.config.speedNoiseMps * durationS),
-      dpsiVar: whiteVar + square(gyroBiasSigma * durationS) + square(gyroScaleSigma * chunk.dpsiRad),
+      t0Us,
+      t1Us,
+      dsM,
+      dpsiRad,
+      dsVar: square(speedScaleRelSigma * dsM) + square(this.config.speedNoiseMps * durationS),
+      dpsiVar: whiteVar + square(gyroBiasSigma * durationS) + square(gyroScaleSigma * dpsiRad),
       distanceM: this.distanceM,
       turnRad: this.turnRad,
+      stopped,
+      yawUnknown,
+      speedUnknown,
+      speedSigmaMps,
+      source,
+      reverse,
     };
   }
 

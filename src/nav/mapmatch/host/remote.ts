@@ -121,14 +121,11 @@ export class NavigatorRemote {
     const { host, navId } = this;
     const snapshot = host.nav && snapshotOf(host.nav, this.newestUs, withParticles);
     this.gatherTimes();
-    const reply: NavReply = {
-      ...answer,
-      id,
-      navId,
-      snapshot,
-      wheels: { turnsUs: host.wheelTurnsUs, calibration: host.wheelYaw },
-      ...this.times,
-    };
+    const { updateTimes, startTimes } = this.times;
+    const wheels = { turnsUs: host.wheelTurnsUs, calibration: host.wheelYaw };
+    const reply: NavReply = { id, navId, snapshot, wheels, updateTimes, startTimes };
+    if (answer.answer !== undefined) reply.answer = answer.answer;
+    if (answer.fixes) reply.fixes = answer.fixes;
     if (this.errors.length > 0) reply.error = this.errors.join('\n');
     this.errors = [];
     this.times = { updateTimes: [], startTimes: [] };

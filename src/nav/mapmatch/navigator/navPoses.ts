@@ -17,22 +17,26 @@ export function parkedPose(s: NavState): NavPose | null {
 export function drivePose(s: NavState): NavPose | null {
   if (readsZero(s) || s.lastTUs === null || !freshSpeed(s, s.lastTUs)) return null;
   const pose = poseNow(s);
-  return pose && { ...pose, speedMps: Math.abs(s.filter!.ekf.speed) };
+  if (pose) pose.speedMps = Math.abs(s.filter!.ekf.speed);
+  return pose;
 }
 
 /** The pose while the car stands, else null. */
 export function standingPose(s: NavState): NavPose | null {
   const stands = s.standstill || (s.lastTUs !== null && freshSpeed(s, s.lastTUs)?.rawKph === 0);
   const pose = stands ? poseNow(s) : null;
-  return pose && isMatchedOffRoad(s) ? { ...pose, offRoad: true } : pose;
+  if (pose && isMatchedOffRoad(s)) pose.offRoad = true;
+  return pose;
 }
 
 function poseNow(s: NavState): NavPose | null {
   if (!s.filter || !s.frame) return null;
   const { ekf } = s.filter;
   const trusted = (sinceTrustedM(s) ?? Number.POSITIVE_INFINITY) <= TRUSTED_WITHIN_M;
+  const { lat, lon } = s.frame.toCoordinate(ekf.east, ekf.north);
   return {
-    ...s.frame.toCoordinate(ekf.east, ekf.north),
+    lat,
+    lon,
     headingRad: compassAngle(ekf.psi),
     posSigmaM: trusted ? ekf.positionSigma : Math.max(UNTRUSTED_SIGMA_M, ekf.positionSigma),
     headingSigmaRad: ekf.psiSigma,

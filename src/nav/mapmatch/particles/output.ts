@@ -53,9 +53,16 @@ function placed(s: FilterState, cluster: Cluster): PlacedCluster {
   const [ee, en, nn] = cluster.covariance;
   const moreVar = (leastM * leastM) / 2;
   return {
-    ...cluster,
-    covariance: [ee + moreVar, en, nn + moreVar],
+    weight: cluster.weight,
+    e: cluster.e,
+    n: cluster.n,
+    headingRad: cluster.headingRad,
+    headingSpreadRad: cluster.headingSpreadRad,
+    spreadM: cluster.spreadM,
     reachM: Math.max(leastM, reachM(s.p, cluster.e, cluster.n)),
+    covariance: [ee + moreVar, en, nn + moreVar],
+    edge: cluster.edge,
+    particles: cluster.particles,
   };
 }
 
