@@ -58,6 +58,8 @@ export class TiledRoadGraph implements RoadGraph {
   private readonly directory: Uint32Array;
   private readonly cache: TileCache<Tile>;
   private readonly junctions: JunctionReader;
+  /** Most questions are about the edge of the one before. */
+  private lastEdge: TileEdge | undefined;
   private readonly tileOfEdge = (edge: number) => this.tileOrThrow(idTile(edge));
 
   constructor(
@@ -122,6 +124,7 @@ export class TiledRoadGraph implements RoadGraph {
 
   setFrame(frame: LocalFrame): void {
     this.frameNow = frame;
+    this.lastEdge = undefined;
     this.junctions.setFrame(frame);
     for (const tile of this.cache.values()) tile.forgetRecords();
   }
@@ -182,9 +185,14 @@ export class TiledRoadGraph implements RoadGraph {
   }
 
   edge(id: number): TileEdge {
+    return this.lastEdge?.id === id ? this.lastEdge : this.readEdge(id);
+  }
+
+  private readEdge(id: number): TileEdge {
     const tile = this.tileOrThrow(idTile(id));
     const edge = tile.edge(id - tile.firstId, this.frame);
     if (!edge) throw new RangeError(`no edge ${id}`);
+    this.lastEdge = edge;
     return edge;
   }
 

@@ -8,15 +8,22 @@ import { byWeight } from './weights';
 /** What little weight remains once this much is in clusters is of no use to anyone. */
 const ENOUGH = 0.9999;
 
+/** Slots of particles that are in no cluster yet, and of those in the one that grows. */
+let rest = new Int32Array(0);
+let members = new Int32Array(0);
+
 /** The cloud as clusters, heaviest first. Each grows round the heaviest particle that is still left. */
 export function findClusters(s: FilterState): Cluster[] {
   const { clusterRadiusM, clusterHeadingRad, maxClusters } = s.config;
   const { e, n, psi } = s.p;
   const radius2 = clusterRadiusM * clusterRadiusM;
-  const rest = byWeight(s.p).slice();
-  const members = new Int32Array(s.p.size);
+  if (rest.length < s.p.size) {
+    rest = new Int32Array(s.p.size);
+    members = new Int32Array(s.p.size);
+  }
+  rest.set(byWeight(s.p));
   const clusters: Cluster[] = [];
-  let left = rest.length;
+  let left = s.p.size;
   let gathered = 0;
   while (left > 0 && clusters.length < maxClusters && gathered < ENOUGH) {
     const seed = rest[0];

@@ -27,45 +27,73 @@ export function putOnRoad(p: Particles, i: number, place: RoadPlace): void {
   alignToRoad(p, i, place.edge);
 }
 
-/** The last direction asked for: most of a cloud lies on a few stretches of road, one particle after the other. */
-const asked = { de: 0, dn: 1, rad: 0 };
+/**
+ * The straight stretch of road under the last particle, with what all particles on it share: most of a cloud lies on a
+ * few stretches, one particle after the other.
+ */
+class Stretch {
+  private edge: RoadEdge | null = null;
+  fromM = Number.NaN;
+  lengthM = Number.NaN;
+  private toM = Number.NaN;
+  e = Number.NaN;
+  n = Number.NaN;
+  de = Number.NaN;
+  dn = Number.NaN;
+  /** As drawn, and against that. */
+  forth = Number.NaN;
+  back = Number.NaN;
 
-function directionOf(de: number, dn: number): number {
-  if (de !== asked.de || dn !== asked.dn) {
-    asked.de = de;
-    asked.dn = dn;
-    asked.rad = atan2(de, dn);
+  isUnder(edge: RoadEdge, offset: number): boolean {
+    return edge === this.edge && offset >= this.fromM && offset < this.toM;
   }
-  return asked.rad;
+
+  moveTo(edge: RoadEdge, offset: number): void {
+    const { xy, cum } = edge;
+    const last = cum.length - 2;
+    let k = 0;
+    let above = last + 1;
+    while (above - k > 1) {
+      const middle = (k + above) >> 1;
+      if (cum[middle] <= offset) k = middle;
+      else above = middle;
+    }
+    while (k < last && cum[k + 1] <= cum[k]) k++;
+    this.edge = edge;
+    this.fromM = cum[k];
+    this.toM = cum[k + 1];
+    this.lengthM = cum[k + 1] - cum[k];
+    this.e = xy[2 * k];
+    this.n = xy[2 * k + 1];
+    this.de = xy[2 * k + 2] - this.e;
+    this.dn = xy[2 * k + 3] - this.n;
+    this.forth = atan2(this.de, this.dn);
+    this.back = this.forth + Math.PI;
+  }
 }
+
+const stretch = new Stretch();
 
 /** Position and heading from the particle's offset and direction on its edge. */
 export function alignToRoad(p: Particles, i: number, edge: RoadEdge): void {
-  const { xy, cum } = edge;
   const offset = p.offset[i];
-  const last = cum.length - 2;
-  let k = 0;
-  let above = last + 1;
-  while (above - k > 1) {
-    const middle = (k + above) >> 1;
-    if (cum[middle] <= offset) k = middle;
-    else above = middle;
+  if (!stretch.isUnder(edge, offset)) stretch.moveTo(edge, offset);
+  const { fromM, lengthM, e, n, de, dn, forth, back } = stretch;
+  const psi = p.psi[i];
+  if (lengthM > 0) {
+    const share = (offset - fromM) / lengthM;
+    p.e[i] = e + share * de;
+    p.n[i] = n + share * dn;
+    face(p, i, p.dir[i] === 1 ? forth : back);
+  } else {
+    // A road of no length has no heading.
+    p.e[i] = e;
+    p.n[i] = n;
+    face(p, i, headingAlong(psi, p.dir[i]));
   }
-  while (k < last && cum[k + 1] <= cum[k]) k++;
+}
 
-  const length = cum[k + 1] - cum[k];
-  let drawn = p.psi[i];
-  p.e[i] = xy[2 * k];
-  p.n[i] = xy[2 * k + 1];
-  if (length > 0) {
-    const de = xy[2 * k + 2] - xy[2 * k];
-    const dn = xy[2 * k + 3] - xy[2 * k + 1];
-    const share = (offset - cum[k]) / length;
-    p.e[i] += share * de;
-    p.n[i] += share * dn;
-    drawn = directionOf(de, dn);
-  }
-  const heading = p.dir[i] === 1 ? drawn : drawn + Math.PI;
+function face(p: Particles, i: number, heading: number): void {
   p.roadTurn[i] += wrap(heading - p.psi[i]);
   p.psi[i] = wrap(heading);
 }
