@@ -58,6 +58,8 @@ export class GnssLagEstimator {
   private windows = 0;
   private points = 0;
   private nextWindowEndUs: number | null = null;
+  /** As of the last window. */
+  private known: GnssLagEstimate | null = null;
 
   constructor(config: Partial<GnssLagConfig> = {}) {
     this.config = { ...DEFAULT_GNSS_LAG_CONFIG, ...config };
@@ -94,6 +96,10 @@ export class GnssLagEstimator {
 
   /** Null until enough turns were seen, and while the best lag may lie outside the grid. */
   estimate(): GnssLagEstimate | null {
+    return this.known;
+  }
+
+  private bestLag(): GnssLagEstimate | null {
     if (this.windows < this.config.minWindows) return null;
     let best = 0;
     this.squares.forEach((sum, i) => {
@@ -114,15 +120,18 @@ export class GnssLagEstimator {
 
     const frame = new LocalFrame(fixes[0].coord);
     const world = fixes.flatMap(fix => frame.toEnu(fix.coord));
+    const driven = new Float64Array(world.length);
     this.lags.forEach((lagS, i) => {
-      const driven = fixes.flatMap(fix => {
+      fixes.forEach((fix, k) => {
         const at = this.trackAt(fix.tUs - lagS * SECOND_US)!;
-        return [at.e, at.n];
+        driven[2 * k] = at.e;
+        driven[2 * k + 1] = at.n;
       });
       this.squares[i] += similarityResidual(driven, world);
     });
     this.points += fixes.length;
     this.windows += 1;
+    this.known = this.bestLag();
   }
 
   /** Whether the car drove fast enough and turned, on a track that covers every lag of the grid. */
@@ -171,7 +180,7 @@ export class GnssLagEstimator {
  * Squared distances between the points of `b` and those of `a` after the best rotation, scale and shift of `a`:
  * what is left is a difference of shape. Both lists hold e and n by turns.
  */
-export function similarityResidual(a: readonly number[], b: readonly number[]): number {
+export function similarityResidual(a: ArrayLike<number>, b: ArrayLike<number>): number {
   const count = a.length / 2;
   const centre = [0, 0, 0, 0];
   for (let i = 0; i < a.length; i += 2) {

@@ -1,5 +1,5 @@
 import { rad } from '../geo/angle';
-import { acos } from '../geo/portableMath';
+import { acos, cos } from '../geo/portableMath';
 import type { Vector } from '../geo/vector';
 import { RollingStats } from './rollingStats';
 
@@ -92,10 +92,15 @@ export class ImuProcessor {
   private readonly stillSmoothYaw: RollingStats;
   private readonly stillSmoothAccel: RollingStats;
 
+  private readonly frameJump: AngleLimit;
+  private readonly handlingTilt: AngleLimit;
+
   private readonly reading: ImuReading = { tUs: 0, yawRate: 0, valid: true, quiet: false, windowMeanYaw: 0 };
 
   constructor(config: Partial<ImuConfig> = {}) {
     this.config = { ...DEFAULT_IMU_CONFIG, ...config };
+    this.frameJump = new AngleLimit(this.config.frameJumpRad);
+    this.handlingTilt = new AngleLimit(this.config.handlingTiltRad);
     this.lateral = triple(this.config.lateralWindow);
     this.lateralYaw = new RollingStats(this.config.lateralWindow);
     this.stillYaw = new RollingStats(this.config.stillWindow);
@@ -116,7 +121,7 @@ export class ImuProcessor {
     const standing = speedMps === 0;
     const offAxisRms = Math.sqrt(this.offAxisPower.mean);
     const inHand =
-      this.tilt() > this.config.handlingTiltRad ||
+      this.isTilted() ||
       offAxisRate > this.config.handlingRateRadS ||
       this.turnNotFelt(speedMps) ||
       (standing && this.offAxisPower.full && offAxisRms > this.config.handRmsRadS);
@@ -142,13 +147,15 @@ export class ImuProcessor {
     const ux = weight > 0 ? -gravity[0] / weight : 0;
     const uy = weight > 0 ? -gravity[1] / weight : 0;
     const uz = weight > 0 ? -gravity[2] / weight : 1;
-    const change = first ? 0 : angleOf(ux * measuredUp[0] + uy * measuredUp[1] + uz * measuredUp[2]);
+    const changeDot = first ? 1 : ux * measuredUp[0] + uy * measuredUp[1] + uz * measuredUp[2];
     measuredUp[0] = ux;
     measuredUp[1] = uy;
     measuredUp[2] = uz;
 
-    const [gx, gy, gz] = gyro;
-    const jumped = change > config.frameJumpRad && change > 2 * length(gx, gy, gz) * dtS;
+    const gx = gyro[0];
+    const gy = gyro[1];
+    const gz = gyro[2];
+    const jumped = this.frameJump.isExceeded(changeDot) && angleOf(changeDot) > 2 * length(gx, gy, gz) * dtS;
     if (first || dtS > LONGEST_STEP_S || jumped) {
       trackedUp.set(measuredUp);
       referenceUp.set(measuredUp);
@@ -168,9 +175,9 @@ export class ImuProcessor {
     return gx * ux + gy * uy + gz * uz;
   }
 
-  private tilt(): number {
+  private isTilted(): boolean {
     const { trackedUp: w, referenceUp: r } = this;
-    return angleOf(w[0] * r[0] + w[1] * r[1] + w[2] * r[2]);
+    return this.handlingTilt.isExceeded(w[0] * r[0] + w[1] * r[1] + w[2] * r[2]);
   }
 
   /** Gives the smoothed rotation about axes other than the vertical. */
@@ -248,6 +255,19 @@ function length(x: number, y: number, z: number): number {
 
 function lengthOfMeans(axes: readonly RollingStats[]): number {
   return length(axes[0].mean, axes[1].mean, axes[2].mean);
+}
+
+/** A largest angle between two unit vectors, which their dot product mostly keeps so clearly that no angle is needed. */
+class AngleLimit {
+  private readonly clearlyWithin: number;
+
+  constructor(private readonly limitRad: number) {
+    this.clearlyWithin = cos(limitRad) + 1e-9;
+  }
+
+  isExceeded(dot: number): boolean {
+    return !(dot > this.clearlyWithin) && angleOf(dot) > this.limitRad;
+  }
 }
 
 /** Angle between two unit vectors of the given dot product, which rounding may carry beyond 1. */

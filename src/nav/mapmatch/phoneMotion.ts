@@ -1,3 +1,4 @@
+import { dot, type Vector } from '../geo/vector';
 import type { ImuSample } from './imu';
 
 /** A phone that shakes less than this is at rest. m/s² RMS. */
@@ -71,6 +72,6 @@ export class PhoneMotion {
   }
 }
 
-function square([x, y, z]: readonly [number, number, number]): number {
-  return x * x + y * y + z * z;
+function square(v: Vector): number {
+  return dot(v, v);
 }

@@ -21,7 +21,7 @@ export class RollingStats {
       this.count += 1;
     }
     this.values[this.next] = value;
-    this.next = (this.next + 1) % this.size;
+    this.next = this.next + 1 < this.size ? this.next + 1 : 0;
   }
 
   get full(): boolean {

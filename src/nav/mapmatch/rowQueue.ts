@@ -8,12 +8,10 @@ export class RowQueue {
     this.rows = new Float64Array(16 * columns);
   }
 
-  /** Adds a row of zeros for the caller to `set`. */
+  /** Adds a row for the caller to `set`: each number of it, since what stands there is old. */
   append(): void {
     if (this.length * this.columns === this.rows.length) this.grow();
     this.length += 1;
-    const at = this.offset(this.length - 1);
-    this.rows.fill(0, at, at + this.columns);
   }
 
   get(row: number, column: number): number {
@@ -25,7 +23,7 @@ export class RowQueue {
   }
 
   dropFirst(): void {
-    this.first = (this.first + this.columns) % this.rows.length;
+    this.first = this.offset(1);
     this.length -= 1;
   }
 
@@ -34,7 +32,9 @@ export class RowQueue {
   }
 
   private offset(row: number): number {
-    return (this.first + row * this.columns) % this.rows.length;
+    // Faster than the remainder of a division, and it is asked for thousands of times a second.
+    const at = this.first + row * this.columns;
+    return at < this.rows.length ? at : at - this.rows.length;
   }
 
   private grow(): void {

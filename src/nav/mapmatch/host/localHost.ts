@@ -93,7 +93,7 @@ export class LocalNavigatorHost implements NavigatorHost {
     const { nav } = this;
     if (nav) {
       const run = () => {
-        for (const [index, input] of inputs.entries()) this.take(nav, input, index, onFix);
+        for (let i = 0; i < inputs.length; i++) this.take(nav, inputs[i], i, onFix);
       };
       const { longTasks } = this.options;
       try {
