@@ -12,8 +12,9 @@ import { SQRT_68 } from './config';
 import { type LocatedFix, updateFilter } from './fixUpdate';
 import { judgeFix } from './judging';
 import { flushOdometry, matchFix } from './mapMatching';
+import { placementAt } from './placement';
 import type { FixOutcome } from './records';
-import { placementAt, startFilter } from './starts';
+import { startFilter } from './starts';
 import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
 
 const MIN_COURSE_SIGMA_RAD = rad(3);

@@ -1,7 +1,5 @@
-import { wrapAngle } from '../../geo/angle';
 import { LocalFrame } from '../../geo/frame';
-import { cos, hypot, sin } from '../../geo/portableMath';
-import { DrEkf } from '../ekf';
+import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { isSatelliteFix } from '../integrity/satellite';
 import { Anchor } from './anchor';
@@ -17,29 +15,9 @@ import {
 } from './mapMatching';
 import { mapPose } from './mapStart';
 import { askMatcher } from './matcher';
+import { filterAt, type Placement, placementAt } from './placement';
 import type { DriverPosition, InitMethod, NavPose } from './records';
-import type { Pose } from './relativeTrack';
-import { freshSpeed, type NavState } from './state';
-
-const START_SPEED_SIGMA_MPS = 0.5;
-
-/** Lays the relative track onto the frame: turned counter-clockwise by theta, then shifted. */
-export interface Placement {
-  theta: number;
-  tE: number;
-  tN: number;
-}
-
-/** The placement that brings a pose of the relative track onto the same pose in the frame. */
-export function placementAt(rel: Pose, world: Pose): Placement {
-  const theta = wrapAngle(rel.psi - world.psi);
-  const [e, n] = rotate(theta, rel.e, rel.n);
-  return { theta, tE: world.e - e, tN: world.n - n };
-}
-
-function rotate(theta: number, e: number, n: number): [number, number] {
-  return [cos(theta) * e - sin(theta) * n, sin(theta) * e + cos(theta) * n];
-}
+import type { NavState } from './state';
 
 /**
  * Starts the filter where the relative track has come to, once it lies on the map. In a car that says nothing of its
@@ -47,26 +25,11 @@ function rotate(theta: number, e: number, n: number): [number, number] {
  */
 export function startFilter(
   s: NavState,
-  { theta, tE, tN }: Placement,
+  placement: Placement,
   start: { method: InitMethod; posSigma: number; psiSigma: number; fix?: NavFix; offRoad?: true },
 ): void {
   const { method, posSigma, psiSigma, fix, offRoad } = start;
-  const [e, n] = rotate(theta, s.track.e, s.track.n);
-  const reading = s.lastTUs === null ? null : freshSpeed(s, s.lastTUs);
-  const ekf = new DrEkf(
-    {
-      east: e + tE,
-      north: n + tN,
-      psi: wrapAngle(s.track.psi - theta),
-      speed: reading?.speedMps ?? fix?.speedMps ?? 0,
-      posSigma,
-      psiSigma,
-      speedSigma: START_SPEED_SIGMA_MPS,
-      params: { bw: s.track.bias, ...s.speedScale },
-    },
-    s.config.ekf,
-  );
-  if (reading) ekf.speedWasRead();
+  const ekf = filterAt(s, placement, { posSigma, psiSigma, speedMps: fix?.speedMps });
   holdBy(s, ekf);
   clearDoubt(s);
   s.started = { method, tUs: s.lastTUs ?? 0 };
