@@ -152,6 +152,16 @@ describe('DrEkf', () => {
     expect(ekf.psi).toBe(psi); // the old position errors no longer speak for the heading
   });
 
+  it('swings the car round the place that it came from as its heading and speed scale are found out', () => {
+    const ekf = new DrEkf({ ...START, east: 0, north: 1000, psi: 0, psiSigma: 0.2, speedSigma: 1e-3 });
+    ekf.cameFrom(0, 0);
+    ekf.updateHeading(0.1, 1e-3);
+    expect([ekf.east, ekf.north]).toEqual([expect.closeTo(100, 0), expect.closeTo(1000, 0)]);
+    ekf.speedWasRead();
+    ekf.updateSpeed(0.02 * START.speed, 1e-3);
+    expect(ekf.north).toBeCloseTo(1020, 0);
+  });
+
   it('measures its position error along the longest axis', () => {
     const ekf = new DrEkf({ ...START, posSigma: 1 });
     ekf.P[8 * IX.E + IX.E] = 2;

@@ -321,6 +321,26 @@ export class DrEkf {
     this.P[E * STATES + E] = this.P[N * STATES + N] = sigmaM * sigmaM;
   }
 
+  /** The car came from there by its own motion, so an error of heading or speed scale shows in where it is. */
+  cameFrom(east: number, north: number): void {
+    const { x, P } = this;
+    const e = x[E] - east;
+    const n = x[N] - north;
+    const scale = x[KS];
+    for (let j = 0; j < STATES; j++) {
+      const psi = P[PSI * STATES + j];
+      const ks = P[KS * STATES + j] / scale;
+      P[E * STATES + j] += n * psi + e * ks;
+      P[N * STATES + j] += n * ks - e * psi;
+    }
+    for (let row = 0; row < P.length; row += STATES) {
+      const psi = P[row + PSI];
+      const ks = P[row + KS] / scale;
+      P[row + E] += n * psi + e * ks;
+      P[row + N] += n * ks - e * psi;
+    }
+  }
+
   /** From now on an error of the position says nothing of the heading, nor of anything else. */
   separatePosition(): void {
     for (const position of [E, N]) {

@@ -201,6 +201,14 @@ describe('the dot', { timeout: 30_000 }, () => {
     },
   );
 
+  it('finds the car after fixes that were led aside before it had a heading, and trusts true ones at once', () => {
+    const drag = { kind: 'dragged' as const, fromS: 10, toS: 310, headingRad: 2, speedMps: 3 };
+    const trip = drive('IEFBCGKLHDCGFEIJKL', { satellites: { interference: [drag] } });
+    const { worstM, trustAt } = follow(withRoads(), trip);
+    expect(worstM(120)).toBeLessThan(30);
+    expect(trustAt(320)).toBe('TRUSTED');
+  });
+
   it('believes true fixes whichever way the phone slides round in its mount', () => {
     const slides = [
       { fromS: 100, turnRad: 0.45, withinS: 3 },

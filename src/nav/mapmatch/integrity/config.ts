@@ -34,6 +34,14 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   shapeSigmas: 3,
   shapeMarginM: 15,
 
+  // Over the first `vouchedM` with satellites fixes are compared with where they were so often.
+  firstEveryM: 25,
+  /** Only so long after the car has driven off: what leads the fixes aside more slowly hardly bends its heading. */
+  firstForUs: 180_000_000,
+  /** So many fixes in a row must lie wrong to so many places: one place alone may be the receiver's first guess. */
+  strayedFixes: 2,
+  strayedMarks: 2,
+
   // A stream of fixes that moved like the car for so long is true, wherever the dead reckoning thinks it is.
   verifyM: 200,
   /** In place of `verifyM` where the dead reckoning was sure when the episode began. */

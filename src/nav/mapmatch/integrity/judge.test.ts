@@ -57,7 +57,7 @@ class Drive {
   /** The dead reckoning goes back to the car. */
   undoSlip(): void {
     const at = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, 0) };
-    this.judge.onSlipUndone({ ...at, sigmaM: 10, distanceM: this.east, unknownSpeedS: 0 });
+    this.judge.onSlipUndone({ ...at, sigmaM: 10, distanceM: this.east, unknownSpeedS: 0 }, true);
   }
 
   get trust() {

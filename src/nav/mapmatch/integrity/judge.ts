@@ -3,6 +3,7 @@ import { haversineM } from '../../geo/geodesy';
 import { clamp } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
+import { FirstKilometre } from './firstKilometre';
 import { Proof } from './proof';
 import { FixQuality } from './quality';
 import { combinedSigma, leapt, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
@@ -27,7 +28,7 @@ export interface IntegrityContext {
   track: TrackPoint | null;
   /** How the phone has turned by then, clockwise, and for how long nobody knew it. */
   phone?: { turnedRad: number; unknownTurnS: number };
-  /** Null while the dead reckoning does not follow the car. */
+  /** The dead reckoning's own place comes first. Null while it does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
   /** The fix lies in the car's wake, as replayed ones do. */
   inWake?: boolean;
@@ -88,6 +89,7 @@ export class GnssIntegrity {
   private readonly config: IntegrityConfig;
   private readonly shape: ShapeTest;
   private readonly turns: TurnTest;
+  private readonly first: FirstKilometre;
   private readonly quality: FixQuality;
   private segment = 0;
   private lastSeen: SeenFix | null = null;
@@ -106,6 +108,7 @@ export class GnssIntegrity {
     this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
     this.shape = new ShapeTest(this.config);
     this.turns = new TurnTest(this.config);
+    this.first = new FirstKilometre(this.config);
     this.quality = new FixQuality(this.config);
   }
 
@@ -127,6 +130,11 @@ export class GnssIntegrity {
   /** Whether the refused fixes lay out of the car's reach from the first. */
   get sawJump(): boolean {
     return this.episode?.jumped === true;
+  }
+
+  /** Fixes along the way since the first one, as long as nothing but them has vouched for the dead reckoning. */
+  get firstWay(): readonly SeenFix[] {
+    return this.first.way;
   }
 
   /** Judges a satellite fix. */
@@ -154,8 +162,9 @@ export class GnssIntegrity {
     }
 
     const shape = this.shape.compare(seen);
-    if (shape && !shape.passed) {
-      const verdict = this.refuse(seen, fix, 'shape', shapeDetail(shape));
+    const wrong = shape?.passed === false ? shape : !this.episode && this.first.leftBy(seen, fix.courseRad);
+    if (wrong) {
+      const verdict = this.refuse(seen, fix, 'shape', shapeDetail(wrong));
       this.withdrawTrust(seen.segment);
       return verdict;
     }
@@ -176,11 +185,12 @@ export class GnssIntegrity {
 
   /**
    * The dead reckoning has gone back to where the car's own instruments have it. Nobody knows since when the fixes lied,
-   * so this place stands for the last one that was believed.
+   * so this place stands for the last one that was believed. `vouched` says that it rests on more than the first few fixes.
    */
-  onSlipUndone(place: KnownPlace): void {
+  onSlipUndone(place: KnownPlace, vouched: boolean): void {
     this.startFrom(place);
-    if (this.episode) this.episode.drConfirmed = true;
+    if (!vouched) this.first.restart();
+    if (this.episode) this.episode.drConfirmed = vouched;
   }
 
   /** The driver has said where the car is, whatever the fixes said until now. */
@@ -188,6 +198,7 @@ export class GnssIntegrity {
     this.episode = null;
     this.lastOnDr = false;
     this.trustedFromM = place.distanceM;
+    this.first.restart();
     this.startFrom(place);
   }
 
@@ -300,17 +311,14 @@ export class GnssIntegrity {
     }
 
     if (!context.hypotheses && this.turns.proven) {
-      return { ...this.accept(seen, fix, 'turned like the phone'), verified: true };
+      return this.acceptProven(seen, fix, 'turned like the phone');
     }
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
       const { hypotheses } = context;
       const where = hypotheses ? `, ${distance(nearestM(hypotheses))} from the dead reckoning` : '';
       this.trustedFromM = episode.verify.fromM;
-      return {
-        ...this.accept(seen, fix, `moved like the car for ${distance(movedM)}${where}`),
-        verified: true,
-      };
+      return this.acceptProven(seen, fix, `moved like the car for ${distance(movedM)}${where}`);
     }
     this.noteRefused(seen, fix);
     if (episode.streak) return { verdict: 'reacquiring' };
@@ -319,18 +327,19 @@ export class GnssIntegrity {
 
   /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */
   private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
-    const { hypotheses } = context;
     if (episode.kind !== 'spoof' || seen.segment !== episode.refusedSegment) {
-      return hypotheses?.some(h => this.isNear(h, seen)) ?? true;
+      return context.hypotheses?.some(h => this.isNear(h, seen)) ?? true;
     }
     const { slipped } = episode.verify;
     if (!slipped) return this.nearSureHypothesis(seen, context);
     const { slipBackSigmas, slipBackShare } = this.config;
+    // While the heading is in doubt the roads hold many places possible, and the fixes pass one by chance.
+    const hypotheses = episode.drConfirmed ? context.hypotheses : (context.hypotheses?.slice(0, 1) ?? null);
     // Reflections end; a spoofer does not lead the car back.
     const returned = hypotheses?.some(
       h => h.distanceM < (1 - slipBackShare) * episode.slippedM && this.isNear(h, seen, slipBackSigmas),
     );
-    return returned || this.nearSureHypothesis(seen, context, slipBackSigmas);
+    return returned || this.nearSureHypothesis(seen, { hypotheses }, slipBackSigmas);
   }
 
   private isVerified(
@@ -355,7 +364,7 @@ export class GnssIntegrity {
     const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare, vouchedM, jumpScale } =
       this.config;
     // Where nothing but false fixes may have vouched for the dead reckoning, its word delays true ones and no more.
-    if (!drConfirmed) return near ? verifyM : verifyConfirmedM;
+    if (!drConfirmed) return near && !verify.slipped ? verifyM : verifyConfirmedM;
     if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
     if (verify.slipped) return verifySlippedM;
     if (!jumped || leftBehind || this.trustedForM < vouchedM) return verifyConfirmedM;
@@ -367,6 +376,12 @@ export class GnssIntegrity {
     return this.lastTrusted ? this.lastTrusted.distanceM - this.trustedFromM : 0;
   }
 
+  /** These fixes are true wherever the ones before them were. */
+  private acceptProven(seen: SeenFix, fix: NavFix, detail: string): IntegrityVerdict {
+    this.first.restart();
+    return { ...this.accept(seen, fix, detail), verified: true };
+  }
+
   private accept(seen: SeenFix, fix: NavFix, detail?: string): IntegrityVerdict {
     if (this.episode) {
       this.episode = null;
@@ -375,6 +390,7 @@ export class GnssIntegrity {
     if (this.lastTrusted && this.lastTrusted.segment !== seen.segment) this.trustedBefore = this.lastTrusted;
     if (!this.lastTrusted) this.trustedFromM = seen.distanceM;
     this.lastTrusted = seen;
+    this.first.note(seen);
     this.lastOnDr = false;
     this.quality.note({ tUs: fix.tUs, hAccM: fix.hAccM, usable: true, distanceM: seen.distanceM });
     return detail === undefined ? { verdict: 'ok' } : { verdict: 'ok', detail };
@@ -418,7 +434,7 @@ export class GnssIntegrity {
 
   private nearSureHypothesis(
     seen: SeenFix,
-    { hypotheses }: IntegrityContext,
+    { hypotheses }: Pick<IntegrityContext, 'hypotheses'>,
     sigmas = this.config.reacquireSigmas,
   ): boolean {
     const { reacquireSegmentSigmaM } = this.config;

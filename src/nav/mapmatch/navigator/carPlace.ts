@@ -23,10 +23,13 @@ export function holdBy(s: NavState, ekf: DrEkf): void {
   s.satellites.restart();
 }
 
-/** Gives the filter up for a place without a heading. What it learnt of the car's speed outlives it. */
+/**
+ * Gives the filter up for a place without a heading. What it learnt of the car's speed outlives it, unless nothing but a few fixes
+ * taught it.
+ */
 export function fallBackTo(s: NavState, anchor: Anchor): void {
   const held: Held = s;
-  if (s.filter) {
+  if (s.filter && s.integrity.firstWay.length === 0) {
     const { ks, ksVar, so, soVar } = s.filter.ekf.params();
     held.speedScale = { ks, ksVar, so, soVar };
   }

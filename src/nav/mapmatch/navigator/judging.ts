@@ -9,6 +9,7 @@ import { holdBy } from './carPlace';
 import { SQRT_68 } from './config';
 import { startMapMatch } from './mapMatching';
 import { askMatcher } from './matcher';
+import { ownWay } from './ownWay';
 import type { FixOutcome } from './records';
 import { RoadFit } from './roadFit';
 import type { NavState } from './state';
@@ -59,7 +60,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   map.fixFit.note(s.stats.obdDistanceM, () => isOnRoad(s, fix, place));
   // The copies of the filter tell when fixes leave the car, and these were never with it.
   const slip = integrity.sawJump ? null : hearWitnesses(s, fix, place);
-  const { distrusts } = integrity;
+  const { distrusts, firstWay } = integrity;
   const { e, n, psi: turnedRad } = s.track.at(place.atUs);
   const verdict = integrity.check(fix, {
     distanceM: s.stats.obdDistanceM,
@@ -81,7 +82,9 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     s.filter.ekf.doubtSpeedScale();
   }
   const witness = beforeJump(s, verdict, place) ?? betterWitness(s, verdict, slip);
-  if (witness) goBackTo(s, witness);
+  const own = verdict.verdict === 'shape' ? ownWay(s, firstWay) : null;
+  if (own) goBackTo(s, own.ekf, own.vouched);
+  else if (witness) goBackTo(s, witness);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
 }
 
@@ -170,9 +173,9 @@ function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): KnownPla
 }
 
 /** Goes on from a copy of the filter that was made before the fixes led it astray. */
-function goBackTo(s: NavState, witness: DrEkf): void {
+function goBackTo(s: NavState, witness: DrEkf, vouched = true): void {
   const { east, north, positionSigma } = witness;
-  s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma));
+  s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma), vouched);
   holdBy(s, witness);
   s.witnesses.clear();
   s.stats.slips += 1;

@@ -205,6 +205,12 @@ export class Witnesses {
     this.each(apply);
   }
 
+  /** The copy that has listened to the fewest fixes. */
+  get oldest(): DrEkf | null {
+    this.moveOn();
+    return this.list[0]?.ekf ?? null;
+  }
+
   /** The oldest copy that has the car elsewhere than the filter does. */
   against(filter: DrEkf): DrEkf | null {
     this.moveOn();

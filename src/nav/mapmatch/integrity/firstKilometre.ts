@@ -1,0 +1,95 @@
+import { haversineM } from '../../geo/geodesy';
+import { cos, hypot, sin } from '../../geo/portableMath';
+import type { IntegrityConfig } from './config';
+import { combinedSigma, type SeenFix } from './seenFix';
+import type { ShapeResult } from './shape';
+
+/** A place that the fixes passed. */
+interface Mark {
+  fix: SeenFix;
+  /** Where the car's speed had led along the courses of the fixes. */
+  e: number;
+  n: number;
+}
+
+/**
+ * The first believed fixes have taught the dead reckoning where the car is and which way it faces, so it can't speak against the
+ * ones after them. But each must lie as far from where the car was before as the car's own track leads.
+ */
+export class FirstKilometre {
+  /** Oldest first. */
+  private marks: Mark[] = [];
+  private fromM: number | null = null;
+  private droveOffUs: number | null = null;
+  /** Fixes in a row that strayed. */
+  private strayed = 0;
+  // Along the courses of the fixes.
+  private last: { distanceM: number; courseRad: number } | null = null;
+  private e = 0;
+  private n = 0;
+
+  constructor(private readonly config: IntegrityConfig) {}
+
+  /** Fixes along it; none once they have proved themselves. */
+  get way(): readonly SeenFix[] {
+    return this.marks.map(({ fix }) => fix);
+  }
+
+  /** The next fix that is believed begins another one. */
+  restart(): void {
+    this.marks = [];
+    this.fromM = null;
+    this.droveOffUs = null;
+    this.strayed = 0;
+  }
+
+  /** How far off the fixes are, once they have left the car. */
+  leftBy(fix: SeenFix, courseRad: number | undefined): ShapeResult | null {
+    this.follow(fix, courseRad);
+    const { strayedMarks, strayedFixes } = this.config;
+    const off = this.marks.map(mark => this.compare(mark, fix)).filter(result => result !== null);
+    this.strayed = off.length >= strayedMarks ? this.strayed + 1 : 0;
+    return this.strayed >= strayedFixes ? off[0] : null;
+  }
+
+  note(fix: SeenFix): void {
+    this.fromM ??= fix.distanceM;
+    const last = this.marks.at(-1)?.fix;
+    const mark = { fix, e: this.e, n: this.n };
+    if (this.isOver(fix, this.fromM) || !fix.track) this.marks = [];
+    else if (last?.track?.epoch !== fix.track.epoch) this.marks = [mark];
+    else if (fix.distanceM - last.distanceM >= this.config.firstEveryM) this.marks.push(mark);
+  }
+
+  private isOver({ tUs, distanceM }: SeenFix, fromM: number): boolean {
+    const { vouchedM, firstForUs } = this.config;
+    this.droveOffUs ??= distanceM - fromM > 0 ? tUs : null;
+    return distanceM - fromM > vouchedM || (this.droveOffUs !== null && tUs - this.droveOffUs > firstForUs);
+  }
+
+  /** A receiver that hardly moves has no course, and then the car hardly does either. */
+  private follow({ distanceM }: SeenFix, courseRad = this.last?.courseRad): void {
+    if (courseRad === undefined) return;
+    const last = this.last ?? { distanceM, courseRad };
+    const halfM = (distanceM - last.distanceM) / 2;
+    this.e += halfM * (sin(courseRad) + sin(last.courseRad));
+    this.n += halfM * (cos(courseRad) + cos(last.courseRad));
+    this.last = { distanceM, courseRad };
+  }
+
+  /** Null while the fix and the mark may both be true. */
+  private compare({ fix: from, e, n }: Mark, to: SeenFix): ShapeResult | null {
+    if (!from.track || !to.track || from.track.epoch !== to.track.epoch) return null;
+    const { shapeScale, shapeSigmas, shapeMarginM } = this.config;
+    const drivenM = hypot(to.track.e - from.track.e, to.track.n - from.track.n);
+    const movedM = haversineM(from, to);
+    const toleranceM =
+      shapeScale * (to.distanceM - from.distanceM) +
+      shapeSigmas * combinedSigma(from.sigmaM, to.sigmaM) +
+      shapeMarginM;
+    if (Math.abs(movedM - drivenM) <= toleranceM) return null;
+    // A phone that slides in its mount bends the car's track, but not the courses of the fixes.
+    const alongM = hypot(this.e - e, this.n - n);
+    return Math.abs(movedM - alongM) <= toleranceM ? null : { passed: false, movedM, drivenM, toleranceM };
+  }
+}
