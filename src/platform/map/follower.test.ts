@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
-import type { JumpToOptions, Map as MapLibreMap } from 'maplibre-gl';
+import type { JumpToOptions } from 'maplibre-gl';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createFollower } from './follower';
+import type { SteppedMap } from './steppedMap';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -29,8 +30,10 @@ it('goes on with the car when another movement of the camera ended behind anothe
     project: () => ({ x: 0, y: 0 }),
     jumpTo: (step: JumpToOptions) => steps.push(step),
     on() {},
+    step: (change: () => void) => change(),
+    endSteps() {},
   };
-  const follower = createFollower(map as unknown as MapLibreMap, () => {});
+  const follower = createFollower(map as unknown as SteppedMap, () => {});
   show(400);
   follower.track({ mode: 'plain' });
   const release = follower.hold();

@@ -1,11 +1,12 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { nowMs } from '../clock';
 import type { Unsubscribe } from '../emitter';
-import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
+import { type Follow, followLook, hasArrived, isTurning, type Look, restAfter, startFollow } from './follow';
 import { groundAt } from './puckGround';
 import { feedPuck, isGliding, type PuckMotion, type PuckNews, type PuckPose, puckPose } from './puckMotion';
 import type { PuckStyle } from './puckShape';
 import { createPuckView } from './puckView';
+import type { SteppedMap } from './steppedMap';
 import type { Tracking } from './types';
 
 /** A tap holds the map still; afterwards the camera catches up in this time. */
@@ -29,7 +30,7 @@ export interface Follower {
   remove(): void;
 }
 
-export function createFollower(map: MapLibreMap, onEnded: () => void): Follower {
+export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   const container = map.getContainer();
   const page = container.ownerDocument.defaultView ?? window;
   const puck = createPuckView(container);
@@ -39,6 +40,7 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
   let tracking: Tracking | null = null;
   let follow: Follow | null = null;
   let request = 0;
+  let restsUntilMs = 0;
 
   const isCovered = () => container.clientWidth === 0;
 
@@ -49,18 +51,26 @@ export function createFollower(map: MapLibreMap, onEnded: () => void): Follower 
   function step(frameMs: number): void {
     request = 0;
     // Behind another screen nothing moves; its return wakes this up.
-    if (!motion || isCovered()) return;
+    if (!motion || isCovered()) map.endSteps();
+    else if (frameMs < restsUntilMs || moveOn(motion, frameMs)) wake();
+  }
+
+  /** Answers whether more is to be seen later. */
+  function moveOn(motion: PuckMotion, frameMs: number): boolean {
     const pose = puckPose(motion, frameMs);
-    let busy = isGliding(motion, frameMs);
+    let isBusy = isGliding(motion, frameMs);
     if (tracking && holds.size === 0) {
-      follow ??= startFollow(tracking, lookOf(map), frameMs);
-      const look = followLook(follow, pose, { look: lookOf(map), anchor, ms: frameMs });
+      const from = lookOf(map);
+      follow ??= startFollow(tracking, from, frameMs);
+      const look = followLook(follow, pose, { look: from, anchor, ms: frameMs });
+      restsUntilMs = frameMs + restAfter(follow, from, look, frameMs);
       follow.lastMs = frameMs;
-      lookAt(map, look);
-      busy ||= !hasArrived(follow, frameMs) || isTurning(follow, look.bearing, pose.courseDeg);
+      map.step(() => lookAt(map, look));
+      isBusy ||= !hasArrived(follow, frameMs) || isTurning(follow, look.bearing, pose.courseDeg);
     }
     drawPuck(pose);
-    if (busy) wake();
+    if (!isBusy || !tracking || holds.size > 0) map.endSteps();
+    return isBusy;
   }
 
   function drawPuck(pose: PuckPose): void {

@@ -1,4 +1,4 @@
-import { Map as MapLibreMap, type StyleSpecification } from 'maplibre-gl';
+import type { Map as MapLibreMap, StyleSpecification } from 'maplibre-gl';
 import { PlatformError } from '../errors';
 import { showProblem } from '../problem';
 import { createFollower, type Follower, type FollowStep } from './follower';
@@ -7,6 +7,7 @@ import { logMap } from './log';
 import { regionOf } from './mapRegion';
 import { createOverlays, type Overlays } from './overlays';
 import { listenForPresses, type Pressable, type PressListeners } from './presses';
+import { SteppedMap } from './steppedMap';
 import type { MapRegion } from './types';
 
 export interface SceneListeners extends PressListeners {
@@ -67,10 +68,10 @@ export function createScene(
   };
 }
 
-function openMap(container: HTMLElement): MapLibreMap {
-  let map: MapLibreMap;
+function openMap(container: HTMLElement): SteppedMap {
+  let map: SteppedMap;
   try {
-    map = new MapLibreMap({
+    map = new SteppedMap({
       container,
       attributionControl: false,
       boxZoom: false,
