@@ -1,6 +1,6 @@
 import type { GeoJSONSource, LayerSpecification, Map as MapLibreMap, StyleSpecification } from 'maplibre-gl';
 import type { Unsubscribe } from '../emitter';
-import { type DeclaredLayer, geoJsonSource, type Layer, stackLayers, wholeStyle } from './stack';
+import { type DeclaredLayer, geoJsonSource, type Layer, plainGround, stackLayers, wholeStyle } from './stack';
 import type { FeatureCollection } from './types';
 
 /** Keeps what components declare on the map, through every change of its style. */
@@ -66,6 +66,7 @@ export function createOverlays(
     removeLayers(map, drawn.layers, next);
     updateSources(map, drawn.sources, sources);
     placeLayers(map, drawn.layers, next);
+    map.getContainer().style.backgroundColor = plainGround(next) ?? '';
     drawn = { sources: new Map(sources), layers: next };
   }
 

@@ -1,6 +1,6 @@
 import type { LayerSpecification } from 'maplibre-gl';
 import { expect, it } from 'vitest';
-import { type DeclaredLayer, stackLayers } from './stack';
+import { type DeclaredLayer, plainGround, stackLayers } from './stack';
 
 const layer = (id: string, paint = {}) => ({ id, type: 'line', source: 'map', paint }) as LayerSpecification;
 const STYLE = ['land', 'roads', 'houses', 'names'].map(id => layer(id));
@@ -45,4 +45,14 @@ it('hides a layer for as long as there is nothing in its source', () => {
   expect(drawn(true).map(({ layout }) => layout?.visibility)).toEqual(['none', undefined]);
   expect(drawn(false)[0]).not.toHaveProperty('layout');
   expect(drawn(true)[0]).toBe(drawn(true)[0]);
+});
+
+it('leaves only a ground of one colour to the page', () => {
+  const shown = (paint: object) => {
+    const stack = stackLayers([{ id: 'land', type: 'background', paint }], [declare('dot')]);
+    return [plainGround(stack), stack[0].layout?.visibility];
+  };
+  expect(shown({ 'background-color': '#eee' })).toEqual(['#eee', 'none']);
+  expect(shown({ 'background-color': ['step', ['zoom'], 'red', 9, 'blue'] })).toEqual([null, undefined]);
+  expect(shown({ 'background-color': 'red', 'background-opacity': 0.5 })).toEqual([null, undefined]);
 });

@@ -32,7 +32,18 @@ export function stackLayers(
     if (!own.has(entry.layer.id))
       stack.splice(placeOf(stack, entry), 0, complete(entry, isEmpty(entry.source)));
   }
+  if (plainGround(stack) !== null) stack[0] = complete({ layer: stack[0] }, true);
   return stack;
+}
+
+/**
+ * The colour under everything else, where it is one. The page itself shows it, since the map would draw it tile by tile in
+ * every frame.
+ */
+export function plainGround([lowest]: Layer[]): string | null {
+  if (lowest?.type !== 'background') return null;
+  const { 'background-color': color, ...more } = lowest.paint ?? {};
+  return typeof color === 'string' && Object.keys(more).length === 0 ? color : null;
 }
 
 /** Directly beside the layer it names; on top when it names none that exists. */
