@@ -32,26 +32,36 @@ const SCRIPT = new Set([
   'MinorGC',
 ]);
 
-/** The work of the page's main thread for this long, in order: its scripts, and the beginnings of its frames. */
-export async function traceScripts(
-  page: Page,
-  ms: number,
-): Promise<{ scripts: TraceEvent[]; frames: TraceEvent[] }> {
+export interface Trace {
+  scripts: TraceEvent[];
+  /** The beginnings of the page's frames. */
+  frames: TraceEvent[];
+  /** The page's calls of `console.timeStamp`. */
+  stamps: TraceEvent[];
+}
+
+/** The work of the page's main thread for this long, in order. */
+export async function traceScripts(page: Page, ms: number): Promise<Trace> {
   const tracer = page.context().browser()!;
   await tracer.startTracing(page, { categories: ['devtools.timeline'] });
+  // Tells the page's thread from the browser's others, also where nothing is drawn.
+  await page.evaluate(() => console.timeStamp());
   await page.waitForTimeout(ms);
   const events: TraceEvent[] = JSON.parse(String(await tracer.stopTracing())).traceEvents;
   events.sort((a, b) => a.ts - b.ts);
-  const frames = events.filter(({ name, ph }) => name === 'AnimationFrame' && ph === 'b');
-  const { pid, tid } = frames[0];
-  const scripts = events.filter(event => event.pid === pid && event.tid === tid && SCRIPT.has(event.name));
-  return { scripts, frames };
+  const { pid, tid } = events.find(isStamp)!;
+  const own = events.filter(event => event.pid === pid && event.tid === tid);
+  return {
+    scripts: own.filter(({ name }) => SCRIPT.has(name)),
+    frames: own.filter(({ name, ph }) => name === 'AnimationFrame' && ph === 'b'),
+    stamps: own.filter(isStamp).slice(1),
+  };
 }
 
-type Trace = Awaited<ReturnType<typeof traceScripts>>;
+const isStamp = ({ name }: TraceEvent) => name === 'TimeStamp';
 
 /** Milliseconds, in ascending order. What happens between two frames counts to the first of them. */
-export function scriptPerFrame({ scripts, frames: begins }: Trace): number[] {
+export function scriptPerFrame({ scripts, frames: begins }: Pick<Trace, 'scripts' | 'frames'>): number[] {
   const frames = new Float64Array(begins.length);
   let frame = 0;
   for (const { ts, ms } of ownWork(scripts)) {
@@ -62,7 +72,7 @@ export function scriptPerFrame({ scripts, frames: begins }: Trace): number[] {
 }
 
 /** Also of what runs while nothing is drawn. */
-export function scriptMs({ scripts }: Trace): number {
+export function scriptMs({ scripts }: Pick<Trace, 'scripts'>): number {
   return ownWork(scripts).reduce((sum, { ms }) => sum + ms, 0);
 }
 
