@@ -23,9 +23,8 @@ export interface Lookup {
   cost: number;
 }
 
-/** An entity that fits all words of a query; each word has one bit. */
-export interface Match {
-  id: number;
+/** How an entity fits the words of a query, of which each has one bit. Entities that fit alike share it. */
+export interface Fit {
   /** Words of its own names. */
   direct: number;
   /** Words that name its settlement. */
@@ -81,49 +80,77 @@ function joined(near: NearWords[]): NearWords {
 }
 
 /**
- * The entities that fit every lookup, at most MAX_MATCHES. Streets in the `local` ranges are tried first: there
- * are more Shevchenko streets in the country than a search can weigh, and the driver means the one around the corner.
+ * The ids of the entities that fit every lookup, at most MAX_MATCHES. Streets in the `local` ranges are tried first:
+ * there are more Shevchenko streets in the country than a search can weigh, and the driver means the one around the
+ * corner.
  */
-export function matchAll(lookups: Lookup[], local: Range[]): Match[] {
-  if (lookups.some(({ cost }) => cost === 0)) return [];
+export function matchAll(lookups: Lookup[], local: Range[]): Map<number, Fit> {
+  const matches = new Map<number, Fit>();
+  if (lookups.some(({ cost }) => cost === 0)) return matches;
   const rarest = lookups.reduce((a, b) => (b.cost < a.cost ? b : a));
-  const matches = new Map<number, Match>();
-  for (const id of candidates(rarest, rarest.cost > MAX_MATCHES ? local : [])) {
-    const match = matchOne(id, lookups);
-    if (match) matches.set(id, match);
-    if (matches.size === MAX_MATCHES) break;
-  }
-  return [...matches.values()];
-}
+  const fits = new Map<number, Fit>();
+  /** `reach`: the one of the rarest lookup that lists the entity, or NOWHERE. Answers whether there are enough. */
+  const take = (id: number, reach: number): boolean => {
+    if (matches.has(id)) return false;
+    let ways = 0;
+    for (const lookup of lookups) {
+      const way = wayTo(id, lookup.reaches, lookup === rarest ? reach : NOWHERE);
+      if (way === NOWHERE) return false;
+      ways = ways * WAYS + way;
+    }
+    const fit = fits.get(ways) ?? fitOf(ways, lookups.length);
+    fits.set(ways, fit);
+    // A street is no find when only its settlement was named.
+    if (fit.direct) matches.set(id, fit);
+    return matches.size === MAX_MATCHES;
+  };
 
-/** Everything that a lookup leads to, some of it more than once. */
-function* candidates({ reaches }: Lookup, local: Range[]): Generator<number> {
-  for (const { ids } of reaches) {
+  const { reaches, cost } = rarest;
+  for (let reach = 0; cost > MAX_MATCHES && reach < reaches.length; reach++) {
+    const { ids } = reaches[reach];
     for (const { from, to } of local) {
-      for (let i = lowerBound(ids, from); ids[i] < to; i++) yield ids[i];
+      for (let i = lowerBound(ids, from); ids[i] < to; i++) if (take(ids[i], reach)) return matches;
     }
   }
-  for (const { ids } of reaches) yield* ids;
-  for (const { from, to } of reaches.flatMap(({ ranges }) => ranges)) {
-    for (let id = from; id < to; id++) yield id;
+  for (let reach = 0; reach < reaches.length; reach++) {
+    for (const id of reaches[reach].ids) if (take(id, reach)) return matches;
   }
+  // One word alone names a street or its settlement.
+  for (const { from, to } of lookups.length > 1 ? reaches.flatMap(({ ranges }) => ranges) : []) {
+    for (let id = from; id < to; id++) if (take(id, NOWHERE)) return matches;
+  }
+  return matches;
 }
 
-function matchOne(id: number, lookups: Lookup[]): Match | null {
-  const match = { id, direct: 0, via: 0, inflected: 0, typo: 0, twoTypos: 0 };
-  for (let k = 0; k < lookups.length; k++) {
-    const { reaches } = lookups[k];
-    const bit = 1 << k;
-    const way = reaches.findIndex(({ ids, ranges }) => isListed(ids, id) || isInRanges(ranges, id));
-    if (way < 0) return null;
-    if (isListed(reaches[way].ids, id)) match.direct |= bit;
-    else match.via |= bit;
-    if (way === 1) match.inflected |= bit;
-    if (way > 1) match.typo |= bit;
-    if (way > 2) match.twoTypos |= bit;
+/** A lookup has four reaches, and each leads to an entity by its own names or by its settlement. */
+const WAYS = 8;
+const NOWHERE = -1;
+
+/** Twice the number of the first reach that leads to an entity, and one more where that names its settlement. */
+function wayTo(id: number, reaches: Reach[], listedIn: number): number {
+  for (let reach = 0; reach < reaches.length; reach++) {
+    // Whatever an earlier reach lists has been tried before.
+    const isDirect = listedIn === NOWHERE ? isListed(reaches[reach].ids, id) : reach === listedIn;
+    if (isDirect) return 2 * reach;
+    if (isInRanges(reaches[reach].ranges, id)) return 2 * reach + 1;
   }
-  // A street is no find when only its settlement was named.
-  return match.direct ? match : null;
+  return NOWHERE;
+}
+
+function fitOf(ways: number, words: number): Fit {
+  const fit = { direct: 0, via: 0, inflected: 0, typo: 0, twoTypos: 0 };
+  let left = ways;
+  for (let bit = 1 << (words - 1); bit > 0; bit >>= 1) {
+    const way = left % WAYS;
+    const reach = way >> 1;
+    if (way % 2 === 0) fit.direct |= bit;
+    else fit.via |= bit;
+    if (reach === 1) fit.inflected |= bit;
+    if (reach > 1) fit.typo |= bit;
+    if (reach > 2) fit.twoTypos |= bit;
+    left = (left - way) / WAYS;
+  }
+  return fit;
 }
 
 function isListed(ids: Uint32Array, id: number): boolean {

@@ -51,11 +51,10 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
       const isNear = prefix && distance <= budget;
       // Too far off, it stays so however the word goes on.
       if (!isNear && closest <= budget) continue;
-      const beginning = spell(table, word, depth);
-      next = table.endOf(beginning);
+      next = table.endOfAlike(word, depth);
       // Without a typo it is the word as typed, which the search finds anyway.
       if (isNear && distance > 0) {
-        near.starts.push(beginning);
+        near.starts.push(spell(table, word, depth));
         // Who types "Перем" is on the way to Перемоги and wants no провулок: such a word must be near as a whole.
         const isFar = (kind: number) => distances.toWord(table, kind, depth) > budget;
         near.spans.push(...without({ from: word, to: next }, table.kinds, isFar));

@@ -9,20 +9,10 @@ export function pagedSource(
   source: ByteSource,
   { pageBytes, maxPages }: { pageBytes: number; maxPages: number },
 ): ByteSource {
-  /** By page number, the one used last at the end. */
-  const pages = new Map<number, Uint8Array>();
-  let last = { number: -1, page: new Uint8Array() as Uint8Array };
-
-  function pageAt(number: number): Uint8Array {
-    if (number === last.number) return last.page;
+  const pageAt = keptPages(maxPages, number => {
     const start = number * pageBytes;
-    const page = pages.get(number) ?? source.read(start, Math.min(pageBytes, source.size - start));
-    pages.delete(number);
-    pages.set(number, page);
-    if (pages.size > maxPages) pages.delete(pages.keys().next().value!);
-    last = { number, page };
-    return page;
-  }
+    return source.read(start, Math.min(pageBytes, source.size - start));
+  });
 
   return {
     size: source.size,
@@ -39,5 +29,26 @@ export function pagedSource(
       return joined;
     },
     close: () => source.close(),
+  };
+}
+
+/** Reads pages by their number, and keeps those used last. */
+export function keptPages<Page extends object>(
+  maxPages: number,
+  read: (number: number) => Page,
+): (number: number) => Page {
+  /** The one used last at the end. */
+  const pages = new Map<number, Page>();
+  let last: Page | null = null;
+  let lastNumber = -1;
+  return number => {
+    if (last && number === lastNumber) return last;
+    const page = pages.get(number) ?? read(number);
+    pages.delete(number);
+    pages.set(number, page);
+    if (pages.size > maxPages) pages.delete(pages.keys().next().value!);
+    last = page;
+    lastNumber = number;
+    return page;
   };
 }

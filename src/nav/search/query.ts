@@ -99,6 +99,7 @@ const HOUSE_AT_END = new RegExp(String.raw`${START}${NUMBER}[\s,;]*$`, 'i');
 
 /** Takes the entrance off the end of an address: Хрещатик 22 під'їзд 3, Хрещатик 22 п3, Хрещатик 22 3. */
 export function splitEntrance(text: string): SplitQuery {
+  if (!hasNumber(text)) return { rest: text, entrance: null };
   const marked = WORD_THEN_NUMBER.exec(text) ?? NUMBER_THEN_WORD.exec(text);
   if (marked) {
     const rest = text.slice(0, marked.index);
@@ -117,6 +118,9 @@ export function splitEntrance(text: string): SplitQuery {
   return { rest: text, entrance: null };
 }
 
+/** Most texts have none while they are typed: the rules for numbers need not even be compiled for the first letters. */
+const hasNumber = (text: string) => /\d/.test(text);
+
 const HOUSE_WORD = new RegExp(String.raw`(${START})(?:(?:№|будинок|буд\.?|дом|д\.?)\s*)+(?=\d)`, 'gi');
 const BLOCK = new RegExp(
   String.raw`(${START}\d[^\s,;]*)[\s,;]+(?:к|корп|корпус|k|korp|korpus)\.?\s*(?=\d)`,
@@ -130,6 +134,7 @@ const FLAT = new RegExp(String.raw`(${START}\d.*?)[\s,;]+(?:кв|квартир�
 
 /** Writes the numbers of an address as the map data does: "буд. №12, корп. 2, кв. 5" gives "12к2". */
 export function tidyNumbers(text: string): string {
+  if (!hasNumber(text)) return text;
   return (
     text
       .replace(HOUSE_WORD, '$1')
@@ -147,7 +152,7 @@ export function houseKey(text: string): string {
 }
 
 export function tidyApostrophes(text: string): string {
-  return text.replace(APOSTROPHE_LIKE, "'");
+  return /["“”„‘´′″]/.test(text) ? text.replace(APOSTROPHE_LIKE, "'") : text;
 }
 
 /** Without the first names in an address, of which the map often lacks some. */

@@ -1,5 +1,5 @@
-import type { LatLon } from '../geo/frame';
-import { haversineM } from '../geo/geodesy';
+import { rad } from '../geo/angle';
+import { EARTH_RADIUS_M, type LatLon } from '../geo/frame';
 import type { Entrances, LabelledEntrance } from './entrances';
 import type { Entity, SearchFile } from './searchFile';
 import { EntityKind } from './searchFormat';
@@ -40,9 +40,13 @@ export interface House {
   lon: number;
 }
 
+export const entityKey = ({ id }: Pick<Entity, 'id'>) => `e${id}`;
+
+export const addressKey = ({ index }: Pick<House, 'index'>) => `a${index}`;
+
 export function entityResult(file: SearchFile, entity: Entity, score = 0): SearchResult {
   return {
-    key: `e${entity.id}`,
+    key: entityKey(entity),
     kind: kindOf(entity),
     ...namesOf(file, entity),
     house: null,
@@ -60,11 +64,12 @@ export function addressResult(
   file: SearchFile,
   entrances: Entrances,
   owner: Entity,
-  { index, house, lat, lon }: House,
+  address: House,
   score = 0,
 ): SearchResult {
+  const { index, house, lat, lon } = address;
   return {
-    key: `a${index}`,
+    key: addressKey(address),
     kind: 'address',
     ...namesOf(file, owner),
     house,
@@ -78,9 +83,20 @@ export function addressResult(
   };
 }
 
-/** What a find loses for lying far from where the driver is: 2 for the first kilometre, 7 for 9, 14 for 99. */
-export function distancePenalty(near: LatLon | null, point: LatLon): number {
-  return near ? 7 * Math.log10(1 + haversineM(near, point) / 1000) : 0;
+/**
+ * What a find loses for lying far from where the driver is: 2 for the first kilometre, 7 for 9, 14 for 99. Thousands are
+ * weighed for a letter, and no replay depends on it: so it asks the engine's own functions, which are ready at once.
+ */
+export function distancePenalty(near: LatLon | null): (point: LatLon) => number {
+  if (!near) return () => 0;
+  const { lat, lon } = near;
+  const cosLat = Math.cos(rad(lat));
+  return point => {
+    const halfLat = Math.sin(rad(point.lat - lat) / 2);
+    const halfLon = Math.sin(rad(point.lon - lon) / 2);
+    const h = halfLat * halfLat + cosLat * Math.cos(rad(point.lat)) * halfLon * halfLon;
+    return 7 * Math.log10(1 + (2 * EARTH_RADIUS_M * Math.asin(Math.sqrt(h))) / 1000);
+  };
 }
 
 function kindOf({ kind }: Entity): SearchResult['kind'] {

@@ -1,5 +1,5 @@
 import { STOPWORDS } from './fold';
-import type { Lookup, Match } from './match';
+import type { Fit, Lookup } from './match';
 import type { NearWords } from './nearWords';
 import { asksForKind } from './placeKinds';
 import type { QueryToken } from './query';
@@ -7,7 +7,7 @@ import type { Entity, SearchFile } from './searchFile';
 import { EntityKind, NONE } from './searchFormat';
 import { streetKind } from './streetKinds';
 
-/** What a query says, beside the match's bits: the words that must fit, with their typos, and all of them. */
+/** What a query says, beside the bits of a fit: the words that must fit, with their typos, and all of them. */
 export interface ScoredQuery {
   required: QueryToken[];
   near: NearWords[];
@@ -39,34 +39,33 @@ const SAME_INITIAL = 3;
 /** What a word loses for a second typo. */
 const SECOND_TYPO = 2;
 
-/** Points by the match alone, to choose whose names are worth reading. */
-export function coarseScore(entity: Entity, { direct, via, typo, twoTypos }: Match): number {
+/** Points by the fit alone: with those for its kind they tell whose names are worth reading. */
+export function fitScore({ direct, via, typo, twoTypos }: Fit): number {
   return (
     8 * bitCount(direct & ~typo) +
     5 * bitCount(via & ~typo) +
     3 * bitCount(direct & typo) +
     2 * bitCount(via & typo) -
-    SECOND_TYPO * bitCount(twoTypos) +
-    kindScore(entity)
+    SECOND_TYPO * bitCount(twoTypos)
   );
 }
 
 /** Points for how well an entity's names fit the words of a query. */
-export function score(file: SearchFile, entity: Entity, match: Match, query: ScoredQuery): number {
+export function score(file: SearchFile, entity: Entity, fit: Fit, query: ScoredQuery): number {
   const localWords = file.wordsOf(entity.nameAt);
   const words = entity.nameEnAt === NONE ? localWords : [...localWords, ...file.wordsOf(entity.nameEnAt)];
-  const named = query.required.filter((_, k) => match.direct & (1 << k)).map(({ text }) => text);
+  const named = query.required.filter((_, k) => fit.direct & (1 << k)).map(({ text }) => text);
   // Who asks for a pharmacy wants the nearest, whether or not its name tells what it is.
   const isAnswer = entity.kind === EntityKind.poi && asksForKind(file.string(entity.tagAt), named);
   let points = kindScore(entity);
   // Who types "Одеська" wants that street, and not the large city that it resembles.
-  if (entity.kind === EntityKind.place && match.typo & match.direct) points /= 2;
+  if (entity.kind === EntityKind.place && fit.typo & fit.direct) points /= 2;
   query.required.forEach((token, k) => {
     const bit = 1 << k;
-    if (match.twoTypos & bit) points -= SECOND_TYPO;
-    if (match.via & bit) points += match.typo & bit ? 2 : 5;
-    else if (match.typo & bit) points += 3;
-    else if (match.inflected & bit) points += INFLECTED;
+    if (fit.twoTypos & bit) points -= SECOND_TYPO;
+    if (fit.via & bit) points += fit.typo & bit ? 2 : 5;
+    else if (fit.typo & bit) points += 3;
+    else if (fit.inflected & bit) points += INFLECTED;
     else if (isAnswer || words.includes(token.text)) points += 10;
     else if (token.prefix && words.some(word => word.startsWith(token.text))) points += 7;
     else if (query.forms[k].some(form => words.includes(form))) points += INFLECTED;
@@ -97,7 +96,7 @@ function startsWithAny(word: string, starts: string[]): boolean {
 }
 
 /** Cities 28, the smallest settlements 4, streets 6 to 10, anything else 3. */
-function kindScore({ kind, rank }: Entity): number {
+export function kindScore({ kind, rank }: Entity): number {
   if (kind === EntityKind.place) return 4 + (24 * rank) / 65535;
   return kind === EntityKind.street ? 6 + (4 * Math.min(rank, 30000)) / 30000 : 3;
 }

@@ -1,7 +1,7 @@
 import type { ByteSource } from '../mapmatch/graph/byteSource';
 import { remember } from './answerCache';
 import { fold } from './fold';
-import { pagedSource } from './pagedSource';
+import { keptPages, pagedSource } from './pagedSource';
 import { houseKey } from './query';
 import {
   ADDRESS_BYTES,
@@ -22,27 +22,74 @@ import {
   TRAILER_BYTES,
 } from './searchFormat';
 
-/** A settlement, a street or a point of interest. Names and the tag are string references, or NONE. */
-export interface Entity {
-  id: number;
+/**
+ * A settlement, a street or a point of interest. Names and the tag are string references, or NONE. Its numbers are read
+ * as they are asked for: a search weighs thousands of entities by few of them.
+ */
+export class Entity {
+  constructor(
+    readonly id: number,
+    /** The table's numbers around it, and where its own begin. */
+    private readonly page: Int32Array,
+    private readonly at: number,
+  ) {}
+
   /** `EntityKind`; any other value counts as a point of interest. */
-  kind: number;
+  get kind(): number {
+    return this.page[this.at] & 0xff;
+  }
+
   /** 0: as far as its kind usually reaches. */
-  reachM: number;
+  get reachM(): number {
+    return ((this.page[this.at] >> 8) & 0xff) * REACH_UNIT_M;
+  }
+
   /** 0 to 65535. */
-  rank: number;
-  lat: number;
-  lon: number;
-  nameAt: number;
-  nameEnAt: number;
-  tagAt: number;
+  get rank(): number {
+    return this.page[this.at] >>> 16;
+  }
+
+  get lat(): number {
+    return degreesOf(this.page[this.at + 1]);
+  }
+
+  get lon(): number {
+    return degreesOf(this.page[this.at + 2]);
+  }
+
+  get nameAt(): number {
+    return this.page[this.at + 3] >>> 0;
+  }
+
+  get nameEnAt(): number {
+    return this.page[this.at + 4] >>> 0;
+  }
+
+  get tagAt(): number {
+    return this.page[this.at + 5] >>> 0;
+  }
+
   /** The settlement that it lies in, or NONE. */
-  parent: number;
+  get parent(): number {
+    return this.page[this.at + 6] >>> 0;
+  }
+
   /** Its addresses are a run, and so are its children. */
-  addr: number;
-  naddr: number;
-  child: number;
-  nchild: number;
+  get addr(): number {
+    return this.page[this.at + 7] >>> 0;
+  }
+
+  get naddr(): number {
+    return this.page[this.at + 8] >>> 0;
+  }
+
+  get child(): number {
+    return this.page[this.at + 9] >>> 0;
+  }
+
+  get nchild(): number {
+    return this.page[this.at + 10] >>> 0;
+  }
 }
 
 export interface Section {
@@ -55,6 +102,9 @@ export const ADDRESS_NUMBERS = ADDRESS_BYTES / 4;
 
 const KIB = 1024;
 const BLOCK_ADDRESSES = 1024;
+const ENTITY_NUMBERS = ENTITY_BYTES / 4;
+const PAGE_ENTITIES = 8192;
+const MAX_ENTITY_PAGES = 32;
 
 /** An open search file: where its tables lie, and its records one by one. Whoever opened the source closes it. */
 export class SearchFile {
@@ -66,6 +116,12 @@ export class SearchFile {
   private readonly tables: ByteSource;
   /** For short runs far from each other, of which every question needs some others. */
   private readonly runs: ByteSource;
+
+  private readonly entities = keptPages(MAX_ENTITY_PAGES, page => {
+    const first = page * PAGE_ENTITIES;
+    const count = Math.min(PAGE_ENTITIES, this.header.entities - first);
+    return signed(this.read(this.header.entitiesAt + first * ENTITY_BYTES, count * ENTITY_BYTES));
+  });
 
   /** Throws when the file is none, is cut off or lacks a section that its header promises. */
   constructor(source: ByteSource) {
@@ -104,23 +160,8 @@ export class SearchFile {
   }
 
   entity(id: number): Entity {
-    const view = viewOf(this.tables.read(this.header.entitiesAt + id * ENTITY_BYTES, ENTITY_BYTES));
-    return {
-      id,
-      kind: view.getUint8(0),
-      reachM: view.getUint8(1) * REACH_UNIT_M,
-      rank: view.getUint16(2, true),
-      lat: degreesOf(view.getInt32(4, true)),
-      lon: degreesOf(view.getInt32(8, true)),
-      nameAt: view.getUint32(12, true),
-      nameEnAt: view.getUint32(16, true),
-      tagAt: view.getUint32(20, true),
-      parent: view.getUint32(24, true),
-      addr: view.getUint32(28, true),
-      naddr: view.getUint32(32, true),
-      child: view.getUint32(36, true),
-      nchild: view.getUint32(40, true),
-    };
+    const page = Math.floor(id / PAGE_ENTITIES);
+    return new Entity(id, this.entities(page), (id - page * PAGE_ENTITIES) * ENTITY_NUMBERS);
   }
 
   /** The address records of a street. */

@@ -38,6 +38,9 @@ interface Columns {
 export class Settlements {
   private readonly columns = once(() => readColumns(this.file));
 
+  /** A car that stands still is asked for its surroundings with each letter. */
+  private last: { point: LatLon; radiusM: number; found: number[] } | null = null;
+
   constructor(private readonly file: SearchFile) {}
 
   /** The settlement whose kind usually reaches to a point, relatively the nearest of them. */
@@ -48,8 +51,14 @@ export class Settlements {
 
   /** The settlements with houses that may stand within a radius of a point, relatively the nearest first. */
   withHousesNear(point: LatLon, radiusM: number): number[] {
+    const { last } = this;
+    if (last?.radiusM === radiusM && last.point.lat === point.lat && last.point.lon === point.lon) {
+      return last.found;
+    }
     const { storedReachM, kindReachM } = this.columns();
-    return this.reaching(point, id => (storedReachM[id] || kindReachM[id]) + radiusM, radiusM);
+    const found = this.reaching(point, id => (storedReachM[id] || kindReachM[id]) + radiusM, radiusM);
+    this.last = { point: { lat: point.lat, lon: point.lon }, radiusM, found };
+    return found;
   }
 
   /** The children of those settlements among sorted entity ids. */

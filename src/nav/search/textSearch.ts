@@ -3,7 +3,7 @@ import { haversineM } from '../geo/geodesy';
 import { once } from './answerCache';
 import type { Entrances } from './entrances';
 import { foldHouse } from './fold';
-import { type Lookup, lookUp, matchAll } from './match';
+import { type Fit, type Lookup, lookUp, matchAll } from './match';
 import {
   houseKey,
   parseQuery,
@@ -14,8 +14,16 @@ import {
   tidyNumbers,
   withoutGivenNames,
 } from './query';
-import { addressResult, distancePenalty, entityResult, type House, type SearchResult } from './results';
-import { coarseScore, score, scoredQuery } from './score';
+import {
+  addressKey,
+  addressResult,
+  distancePenalty,
+  entityKey,
+  entityResult,
+  type House,
+  type SearchResult,
+} from './results';
+import { fitScore, kindScore, score, scoredQuery } from './score';
 import { ADDRESS_NUMBERS, type Entity, type SearchFile } from './searchFile';
 import { degreesOf, EntityKind } from './searchFormat';
 import type { Range, Settlements } from './settlementLookup';
@@ -48,13 +56,24 @@ const LOCAL_M = 10_000;
 
 const MAX_LOOKUPS = 16;
 
+/** The weight of what can't have the wanted house. */
+const NO_HOUSE = -Infinity;
+
 /** What the runs of one search share. */
 interface Surroundings {
-  near: LatLon | null;
   /** The streets of the settlements around. */
   local: Range[];
   /** Where each word leads that must match. */
   lookups: ReadonlyMap<QueryToken, Lookup>;
+  /** What a place loses for lying far away. */
+  penaltyOf(place: LatLon): number;
+}
+
+/** An entity, or one of its houses. */
+interface Find {
+  entity: Entity;
+  house: House | null;
+  score: number;
 }
 
 interface FoundHouse extends House {
@@ -78,11 +97,14 @@ export class TextSearch {
   search(text: string, options: SearchOptions = {}): SearchResult[] {
     const typed = tidyApostrophes(text);
     // The last one takes the last word for finished: it may be short and misspelt.
-    const readings = [typed, reread(typed), `${reread(typed)} `];
+    const readings = [() => typed, () => reread(typed), () => `${reread(typed)} `];
     const found = this.findFirst(readings, options);
     if (withoutGivenNames(typed) === typed || found.some(({ kind }) => kind !== 'poi')) return found;
     // A park may bear a first name that the street of the same person lacks.
-    const unnamed = this.findFirst(readings.map(withoutGivenNames), options);
+    const unnamed = this.findFirst(
+      readings.map(reading => () => withoutGivenNames(reading())),
+      options,
+    );
     const known = new Set(found.map(({ key }) => key));
     return [...found, ...unnamed.filter(({ key }) => !known.has(key))].slice(
       0,
@@ -91,9 +113,13 @@ export class TextSearch {
   }
 
   /** What the first reading finds that finds anything. */
-  private findFirst(readings: string[], options: SearchOptions): SearchResult[] {
-    for (const reading of new Set(readings)) {
-      const found = this.find(reading, options);
+  private findFirst(readings: (() => string)[], options: SearchOptions): SearchResult[] {
+    const read = new Set<string>();
+    for (const reading of readings) {
+      const text = reading();
+      if (read.has(text)) continue;
+      read.add(text);
+      const found = this.find(text, options);
       if (found.length > 0) return found;
     }
     return [];
@@ -105,23 +131,51 @@ export class TextSearch {
     const tokens = typed.slice(0, MAX_TOKENS);
     const required = tokens.filter(token => !token.optional);
     const surroundings = {
-      near,
       local: near ? this.settlements.childrenOf(this.settlements.withHousesNear(near, LOCAL_M)) : [],
       lookups: new Map(required.map(token => [token, this.lookUp(token)])),
+      penaltyOf: distancePenalty(near),
     };
     const withoutHouse = tokens.filter(token => !token.house);
-    const results = [
+    const finds = [
       ...(house ? this.run(withoutHouse, house, surroundings) : []),
       // The number may also be part of a name, as in "10 Квітня".
       ...this.run(tokens, null, surroundings),
     ];
-    const best = new Map<string, SearchResult>();
-    for (const result of results) {
-      const known = best.get(result.key);
-      if (!known || result.score > known.score) best.set(result.key, result);
+    finds.sort(
+      (a, b) =>
+        b.score - a.score || compare(this.nameOf(a), this.nameOf(b)) || (keyOf(a) < keyOf(b) ? -1 : 1),
+    );
+    if (!house || !entrance) return this.results(finds, limit);
+    return withEntrances(this.results(finds, finds.length), house, entrance).slice(0, limit);
+  }
+
+  private nameOf({ entity }: Find): string {
+    return this.file.string(entity.nameAt);
+  }
+
+  /** The first finds in full, without those that read like an earlier one and lie beside it. */
+  private results(finds: Find[], limit: number): SearchResult[] {
+    const known = new Set<string>();
+    const kept = new Map<string, SearchResult[]>();
+    const results: SearchResult[] = [];
+    for (const find of finds) {
+      if (results.length === limit) break;
+      const key = keyOf(find);
+      // The better of two came first.
+      if (known.has(key)) continue;
+      known.add(key);
+      const { entity, house, score } = find;
+      const result = house
+        ? addressResult(this.file, this.entrances, entity, house, score)
+        : entityResult(this.file, entity, score);
+      const { kind, name, settlement } = result;
+      const reading = [kind, name, result.house, settlement?.name].join('\n');
+      const same = kept.get(reading) ?? [];
+      if (same.some(other => haversineM(other, result) < REPEAT_M)) continue;
+      kept.set(reading, [...same, result]);
+      results.push(result);
     }
-    const ranked = withoutRepeats([...best.values()].sort(byScore));
-    return (house && entrance ? withEntrances(ranked, house, entrance) : ranked).slice(0, limit);
+    return results;
   }
 
   private lookUp(token: QueryToken): Lookup {
@@ -137,33 +191,54 @@ export class TextSearch {
   private run(
     tokens: QueryToken[],
     house: string | null,
-    { near, local, lookups }: Surroundings,
-  ): SearchResult[] {
+    { local, lookups, penaltyOf }: Surroundings,
+  ): Find[] {
     const required = tokens.filter(token => lookups.has(token));
     if (required.length === 0) return [];
     const fitting = required.map(token => lookups.get(token)!);
-    const weighed = matchAll(fitting, local).map(match => {
-      const entity = this.file.entity(match.id);
-      return { entity, match, coarse: coarseScore(entity, match) - distancePenalty(near, entity) };
-    });
-    const candidates = house ? weighed.filter(({ entity }) => mayHaveHouse(entity)) : weighed;
-    candidates.sort((a, b) => b.coarse - a.coarse);
-
+    const matches = matchAll(fitting, local);
+    const { weights, isWellTyped } = this.weigh(matches, house !== null, penaltyOf);
     const query = scoredQuery(tokens, required, fitting);
-    const isWellTyped = weighed.some(({ match }) => match.typo === 0);
-    return candidates.slice(0, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(({ entity, match }) => {
-      const points = score(this.file, entity, match, query) - (isWellTyped && match.typo ? RESEMBLES : 0);
-      const there = points - distancePenalty(near, entity);
-      if (!house) return entityResult(this.file, entity, there);
+    return heaviest(matches, weights, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(([id, fit]) => {
+      const entity = this.file.entity(id);
+      const points = score(this.file, entity, fit, query) - (isWellTyped && fit.typo ? RESEMBLES : 0);
+      const there = points - penaltyOf(entity);
+      if (!house) return { entity, house: null, score: there };
 
-      const addresses = this.housesOf(entity, house).map(found => {
-        // The way to the house counts, which may stand at the other end of a long street.
-        const total = points + found.bonus - distancePenalty(near, found);
-        return addressResult(this.file, this.entrances, entity, found, total);
-      });
+      // The way to the house counts, which may stand at the other end of a long street.
+      const addresses = this.housesOf(entity, house).map(found => ({
+        entity,
+        house: found,
+        score: points + found.bonus - penaltyOf(found),
+      }));
       if (entity.kind !== EntityKind.street) return addresses;
-      return [...addresses, entityResult(this.file, entity, there - STREET_BEHIND_HOUSES)];
+      return [...addresses, { entity, house: null, score: there - STREET_BEHIND_HOUSES }];
     });
+  }
+
+  /** Tells in the order of the matches whose names are worth reading. */
+  private weigh(
+    matches: Map<number, Fit>,
+    needsHouse: boolean,
+    penaltyOf: (place: LatLon) => number,
+  ): { weights: Float64Array; isWellTyped: boolean } {
+    const weights = new Float64Array(matches.size);
+    let isWellTyped = false;
+    let last: Fit | null = null;
+    let lastScore = 0;
+    let i = 0;
+    for (const [id, fit] of matches) {
+      // Most fit like the one before.
+      if (fit !== last) {
+        last = fit;
+        lastScore = fitScore(fit);
+        isWellTyped ||= fit.typo === 0;
+      }
+      const entity = this.file.entity(id);
+      const isOut = needsHouse && !mayHaveHouse(entity);
+      weights[i++] = isOut ? NO_HOUSE : lastScore + kindScore(entity) - penaltyOf(entity);
+    }
+    return { weights, isWellTyped };
   }
 
   /** The houses of the wanted number, and then those whose number only begins with it. */
@@ -196,6 +271,11 @@ export class TextSearch {
   }
 }
 
+/** What the result will bear. */
+function keyOf({ entity, house }: Find): string {
+  return house ? addressKey(house) : entityKey(entity);
+}
+
 function houseBonus(house: string, wanted: string): number {
   if (house === wanted) return EXACT_HOUSE_BONUS;
   if (withSlash(house) === withSlash(wanted)) return SAME_HOUSE_BONUS;
@@ -212,20 +292,13 @@ function mayHaveHouse({ naddr, kind }: Entity): boolean {
 
 const { compare } = new Intl.Collator();
 
-function byScore(a: SearchResult, b: SearchResult): number {
-  return b.score - a.score || compare(a.name, b.name) || (a.key < b.key ? -1 : 1);
-}
-
-/** Leaves out what reads like an earlier result and lies beside it. */
-function withoutRepeats(results: SearchResult[]): SearchResult[] {
-  const kept = new Map<string, SearchResult[]>();
-  return results.filter(result => {
-    const { kind, name, house, entrance, settlement } = result;
-    const reading = [kind, name, house, entrance, settlement?.name].join('\n');
-    const same = kept.get(reading) ?? [];
-    if (same.some(other => haversineM(other, result) < REPEAT_M)) return false;
-    kept.set(reading, [...same, result]);
-    return true;
+/** The matches with the largest weights; of equal ones those that come first. */
+function heaviest(matches: Map<number, Fit>, weights: Float64Array, count: number): [number, Fit][] {
+  const least = weights.toSorted()[Math.max(0, weights.length - count)];
+  let room = count - weights.filter(weight => weight > least).length;
+  return [...matches].filter((_, i) => {
+    if (weights[i] !== least) return weights[i] > least;
+    return least !== NO_HOUSE && room-- > 0;
   });
 }
 

@@ -7,7 +7,6 @@ const MAX_POSTINGS = 60_000;
 
 /** Sorts after every letter and digit. */
 const AFTER_LETTERS = '\u007f';
-const FIRST_AFTER_LETTERS = AFTER_LETTERS.charCodeAt(0);
 
 /** The folded words of all names in byte order, and the entities listed under each. */
 export class WordTable {
@@ -18,12 +17,11 @@ export class WordTable {
   readonly kinds: number[];
   private readonly postingStarts: Uint32Array;
 
-  /** Throws when the words are damaged: in a table that is out of order a search could go round in circles. */
   constructor(private readonly file: SearchFile) {
     const { tokens, tokenOffsetsAt, tokenBlobAt, postingStartsAt } = file.header;
     this.offsets = file.numbers(tokenOffsetsAt, tokens + 1);
+    checkOffsets(this.offsets);
     this.letters = file.read(tokenBlobAt, this.offsets[tokens]);
-    checkOrder(this.offsets, this.letters);
     this.postingStarts = file.numbers(postingStartsAt, tokens + 1);
     this.kinds = KINDS.flatMap(word => {
       const { from, to } = this.exactly(word);
@@ -65,13 +63,40 @@ export class WordTable {
     return this.lowerBound(beginning + AFTER_LETTERS);
   }
 
+  /** The first word behind all that share their first letters with one of them. */
+  endOfAlike(word: number, letters: number): number {
+    // Mostly there are few: so the steps begin small.
+    let alike = word;
+    let step = 1;
+    while (alike + step < this.offsets.length - 1 && this.areAlike(word, alike + step, letters)) {
+      alike += step;
+      step *= 2;
+    }
+    let other = Math.min(alike + step, this.offsets.length - 1);
+    while (other - alike > 1) {
+      const middle = (alike + other) >> 1;
+      if (this.areAlike(word, middle, letters)) alike = middle;
+      else other = middle;
+    }
+    return other;
+  }
+
+  private areAlike(a: number, b: number, count: number): boolean {
+    const { offsets, letters } = this;
+    if (offsets[b + 1] - offsets[b] < count) return false;
+    // The last ones differ first.
+    for (let i = count - 1; i >= 0; i--)
+      if (letters[offsets[a] + i] !== letters[offsets[b] + i]) return false;
+    return true;
+  }
+
   /** The sorted ids of the entities under some words, or of as many as can be read. */
   entitiesOf(spans: Range[]): Uint32Array {
     const lists: Uint32Array[] = [];
     let left = MAX_POSTINGS;
     for (const { from, to } of spans) {
       const start = this.postingStarts[from];
-      const count = Math.min(this.postingStarts[to] - start, left);
+      const count = Math.max(0, Math.min(this.postingStarts[to] - start, left));
       if (count > 0) lists.push(this.file.numbers(this.file.header.postingsAt + 4 * start, count));
       left -= count;
     }
@@ -90,25 +115,11 @@ export class WordTable {
   }
 }
 
-function checkOrder(offsets: Uint32Array, letters: Uint8Array): void {
-  let last = 0;
+/** Throws when a word would end before it begins. Other damage only hides some words. */
+function checkOffsets(offsets: Uint32Array): void {
   for (let word = 0; word + 1 < offsets.length; word++) {
-    const start = offsets[word];
-    const end = Math.min(offsets[word + 1], letters.length);
-    let shared = 0;
-    while (
-      start + shared < end &&
-      last + shared < start &&
-      letters[start + shared] === letters[last + shared]
-    ) {
-      shared++;
-    }
-    const isLater = last + shared === start || letters[start + shared] > letters[last + shared];
-    if (start + shared >= end || !isLater) throw new Error(`search file, word ${word}: out of order`);
-    last = start;
+    if (offsets[word] >= offsets[word + 1]) throw new Error(`search file, word ${word}: no letters`);
   }
-  const odd = letters.findIndex(letter => letter >= FIRST_AFTER_LETTERS);
-  if (odd >= 0) throw new Error(`search file, letter ${odd} of the words: ${letters[odd]} is none`);
 }
 
 function sortedOnce(lists: Uint32Array[]): Uint32Array {
