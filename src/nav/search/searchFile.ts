@@ -104,7 +104,8 @@ const KIB = 1024;
 const BLOCK_ADDRESSES = 1024;
 const ENTITY_NUMBERS = ENTITY_BYTES / 4;
 const PAGE_ENTITIES = 8192;
-const MAX_ENTITY_PAGES = 32;
+/** A whole country fits: one word may lead all over it. */
+const MAX_ENTITY_PAGES = 64;
 
 /** An open search file: where its tables lie, and its records one by one. Whoever opened the source closes it. */
 export class SearchFile {
