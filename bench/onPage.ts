@@ -31,7 +31,7 @@ export async function onBuiltPage(
   measure: Measure,
 ): Promise<void> {
   const server = await serve({ '/': folder, '/maps/': 'build/maps' });
-  const browser = await launch();
+  const browser = await launch({ paints: true });
   try {
     await browser.context.grantPermissions(['geolocation']);
     const before = async (page: Page) => {

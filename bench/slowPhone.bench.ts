@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { temporaryFolder } from '../e2e/browser';
 import { buildPage } from '../e2e/buildPage';
 import { installPhone } from '../e2e/emulatedPhone';
+import { paintNothing } from '../e2e/unpainted';
 import { driveOff } from './driveOff';
 import { onBuiltPage } from './onPage';
 import { scriptMs, scriptPerFrame, traceScripts } from './pageWork';
@@ -88,15 +89,4 @@ async function work(page: Page): Promise<Row> {
     'a second': (scriptMs(trace) / SECONDS).toFixed(0),
     [`over ${LONG_MS} ms`]: trace.scripts.filter(({ tdur = 0 }) => tdur > 1000 * LONG_MS).length,
   };
-}
-
-/** For `page.addInitScript`: the map does all its work but the graphics card's, and the browser blurs nothing. */
-function paintNothing(): void {
-  const { prototype } = WebGL2RenderingContext;
-  for (const name of ['drawElements', 'drawArrays', 'clear'] as const) prototype[name] = () => {};
-  addEventListener('DOMContentLoaded', () => {
-    const style = document.createElement('style');
-    style.textContent = '.maplibregl-canvas { display: none } * { backdrop-filter: none !important }';
-    document.head.append(style);
-  });
 }

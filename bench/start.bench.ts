@@ -6,7 +6,7 @@ const STARTS = 9;
 /** How long a driver waits for the map: from opening the app, with its region on the phone, to the first drawn tiles. */
 export default async function start(): Promise<void> {
   const server = await serveApp();
-  const browser = await launch();
+  const browser = await launch({ paints: true });
   try {
     const page = await browser.open(server.url, {
       size: PHONE,

@@ -18,7 +18,7 @@ export default async function typing(): Promise<void> {
   const maps = temporaryFolder();
   const names = countryIn(maps);
   const server = await serve({ '/': 'build/app', '/maps/': maps });
-  const browser = await launch();
+  const browser = await launch({ paints: true });
   try {
     await browser.context.grantPermissions(['geolocation']);
     await browser.context.setGeolocation(ODESA);

@@ -5,6 +5,7 @@ import { type BrowserContext, chromium, type Locator, type Page } from 'playwrig
 import { findBrowser } from '../scripts/browser.mjs';
 import { serve } from '../scripts/serve.mjs';
 import { en, type StringTable } from '../src/i18n/strings';
+import { drawSeldom, paintNothing } from './unpainted';
 
 /** Where `npm start` and `npm test` put what they build. */
 const APP = 'build/app';
@@ -52,13 +53,15 @@ export interface RunningApp extends AppBrowser {
 export async function openApp({
   at,
   inWindow,
+  paints,
   ...view
 }: View & {
   at?: typeof ODESA;
   inWindow?: boolean;
+  paints?: boolean;
 } = {}): Promise<RunningApp> {
   const server = await serveApp();
-  const browser = await launch({ inWindow });
+  const browser = await launch({ inWindow, paints });
   await browser.context.grantPermissions(['geolocation']);
   if (at) await browser.context.setGeolocation(at);
   return {
@@ -100,10 +103,13 @@ export async function launch({
   profile,
   args = [],
   inWindow = false,
+  paints = inWindow,
 }: {
   profile?: string;
   args?: string[];
   inWindow?: boolean;
+  /** For those who look at the map, or at how smoothly it moves. */
+  paints?: boolean;
 } = {}): Promise<AppBrowser> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error('No browser found: name one in the setting VUROV_BROWSER.');
@@ -112,9 +118,17 @@ export async function launch({
     executablePath,
     headless: !inWindow,
     // The map needs WebGL, which a machine without a graphics card draws in software.
-    args: [...(inWindow ? [] : ['--use-angle=swiftshader']), '--enable-unsafe-swiftshader', ...args],
+    args: [
+      ...(inWindow ? [] : ['--use-angle=swiftshader']),
+      '--enable-unsafe-swiftshader',
+      ...(paints ? [] : ['--disable-gpu-compositing']),
+      ...args,
+    ],
     chromiumSandbox: process.getuid?.() !== 0,
   });
+  if (!paints) {
+    for (const script of [paintNothing, drawSeldom]) await context.addInitScript(script);
+  }
   const errors: string[] = [];
   context.on('weberror', error => errors.push(String(error.error())));
   context.on(

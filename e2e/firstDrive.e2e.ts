@@ -44,6 +44,7 @@ beforeAll(async () => {
   app = await openApp({
     size: PHONE,
     inWindow: watched === 'window',
+    paints: Boolean(watched),
     before: async page => {
       page.on('console', message => listen(message.text()));
       await page.addInitScript(installPhone);

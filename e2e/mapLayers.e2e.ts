@@ -6,7 +6,7 @@ import type { GuidanceStep, RouteSnapshot } from '../src/services/routing/routeS
 import { PHONE } from './browser';
 import { testPage } from './testPage';
 
-const app = testPage('mapLayers', { folders: { '/maps/': 'build/maps' } });
+const app = testPage('mapLayers', { paints: true, folders: { '/maps/': 'build/maps' } });
 
 /** Beside a house whose doors are numbered. */
 const frame = new LocalFrame({ lat: 46.4492, lon: 30.7538 });

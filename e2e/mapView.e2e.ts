@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { rest } from './browser';
 import { testPage } from './testPage';
 
-const app = testPage('mapView');
+const app = testPage('mapView', { paints: true });
 let page: Page;
 
 beforeEach(async () => {

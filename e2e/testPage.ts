@@ -12,7 +12,7 @@ import { buildPage, started } from './buildPage';
  * The page's file is like any of the app's: the device is ready when it loads, and it is the real one. It shows a
  * component with `show`, and puts what the tests call into a global value.
  */
-export function testPage(name: string, { args, folders, twins }: TestPageOptions = {}): TestPage {
+export function testPage(name: string, { args, paints, folders, twins }: TestPageOptions = {}): TestPage {
   const folder = temporaryFolder();
   let server: Awaited<ReturnType<typeof serve>> | undefined;
   let page: Page | undefined;
@@ -31,7 +31,7 @@ export function testPage(name: string, { args, folders, twins }: TestPageOptions
 
   beforeAll(async () => {
     await buildPage(name, folder, { twins });
-    app.browser = await launch({ args });
+    app.browser = await launch({ args, paints });
   });
   afterAll(async () => {
     await app.browser.close();
@@ -44,6 +44,8 @@ export function testPage(name: string, { args, folders, twins }: TestPageOptions
 interface TestPageOptions {
   /** Arguments for the browser's command line. */
   args?: string[];
+  /** As in `launch`. */
+  paints?: boolean;
   /** Served beside the page, by their addresses: `{ '/maps/': 'build/maps' }`. */
   folders?: Record<string, string>;
   /** Platform modules whose in-memory twins the page gets: `['device', 'modules/positionShare']`. */
