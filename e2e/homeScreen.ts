@@ -1,7 +1,7 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll } from 'vitest';
+import { afterAll, beforeAll, expect } from 'vitest';
 import { serve } from '../scripts/serve.mjs';
 import { type TextKey, uk } from '../src/i18n/strings';
 import { type AppBrowser, launch, PHONE, passSetUp, rest, temporaryFolder } from './browser';
@@ -12,6 +12,9 @@ export const START = { lat: 46.449503, lon: 30.753009 };
 /** A place in the other region. */
 export const WEST = { lat: 46.445, lon: 30.7 };
 const WEST_NAME = { uk: 'Одеса, Таїрова', en: 'Odesa, Tairova' };
+
+/** `VUROV_PICTURES=1 npm test home` takes pictures of every card, into `build/pictures`. */
+const takesPictures = Boolean(process.env.VUROV_PICTURES);
 
 interface View {
   size: typeof PHONE;
@@ -46,7 +49,7 @@ export class HomeScreen {
       rmSync(this.folder, { recursive: true, force: true });
       mkdirSync(this.folder, { recursive: true });
       server = await serve({ '/': 'build/app', '/maps/': maps });
-      this.browser = await launch();
+      this.browser = await launch({ paints: takesPictures });
       this.page = await this.browser.open(server.url, {
         size: PHONE,
         language: 'uk',
@@ -94,17 +97,30 @@ export class HomeScreen {
     );
   }
 
-  /** Waits for the card that says this, and takes its pictures. */
+  /** Waits for the card that says this, and looks whether it fits however the phone is held. */
   async shoot(name: string, key: TextKey, views = ALL): Promise<void> {
     // The car may have a kilometre to go until then.
     await this.text(key).waitFor({ timeout: 90_000 });
     for (const view of views) {
       await this.show(VIEWS[view]);
-      await this.page.waitForTimeout(VIEWS[view].settlesMs);
-      await this.page.screenshot({ path: join(this.folder, `${name}-${view}.png`) });
+      await expect.poll(() => this.isCut(key), { message: `${name}, ${view}` }).toBe(false);
+      if (takesPictures) await this.takePicture(`${name}-${view}`, VIEWS[view].settlesMs);
     }
     await this.show(VIEWS.light);
     await this.page.emulateMedia({ reducedMotion: 'no-preference' });
+  }
+
+  /** A card may also have ended by now. */
+  private isCut(key: TextKey): Promise<boolean> {
+    return this.text(key).evaluateAll(([text]) => {
+      const { left, top, right, bottom } = text?.getBoundingClientRect() ?? new DOMRect();
+      return left < 0 || top < 0 || right > innerWidth || bottom > innerHeight;
+    });
+  }
+
+  private async takePicture(name: string, settlesMs: number): Promise<void> {
+    await this.page.waitForTimeout(settlesMs);
+    await this.page.screenshot({ path: join(this.folder, `${name}.png`) });
   }
 
   private async show({ size, dark = false, textSize = '' }: View): Promise<void> {
