@@ -18,34 +18,36 @@ beforeAll(() =>
 );
 
 const SCREENS = [
-  'more/settings',
-  'more/recorder',
-  'more/update',
-  'more/navigators',
-  'more/developer',
-  'debug-terminal',
-  'trips',
+  '/more/settings',
+  '/more/recorder',
+  '/more/update',
+  '/more/navigators',
+  '/more/developer',
+  '/debug-terminal',
+  '/trips',
 ];
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-
-const VIEWS = SCREENS.flatMap(path => [
-  { path, language: 'uk', dark: true },
-  { path, language: 'en', dark: false },
-]);
-
-it.each(VIEWS)('fits into a narrow phone: %o', async ({ path, ...view }) => {
-  const page = await app.open({ ...view, path: `/${path}`, size: { width: 320, height: 700 } });
-  await page.getByRole('heading').first().waitFor();
-  const beside = await page.locator('#root *').evaluateAll(parts =>
-    parts.flatMap(part => {
-      const { left, right } = part.getBoundingClientRect();
-      return left < -1 || right > innerWidth + 1 ? part.outerHTML.slice(0, 200) : [];
-    }),
-  );
-  expect(beside).toEqual([]);
+it.each([
+  { language: 'uk', dark: true },
+  { language: 'en', dark: false },
+])('fits every screen into a narrow phone: %o', async view => {
+  const page = await app.open({ ...view, size: { width: 320, height: 700 } });
+  const beside: Record<string, string[]> = {};
+  for (const path of SCREENS) {
+    await page.goto(new URL(path, page.url()).href);
+    await page.getByRole('heading').first().waitFor();
+    beside[path] = await page.locator('#root *').evaluateAll(parts =>
+      parts.flatMap(part => {
+        const { left, right } = part.getBoundingClientRect();
+        return left < -1 || right > innerWidth + 1 ? part.outerHTML.slice(0, 200) : [];
+      }),
+    );
+  }
+  expect(beside).toEqual(Object.fromEntries(SCREENS.map(path => [path, []])));
   expect(app.browser.errors).toEqual([]);
 });
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
 it('keeps every setting, and turns the running services at once', async () => {
   const page = await app.open({ path: '/more/settings', size: PHONE });

@@ -21,7 +21,7 @@ export function testPage(name: string, { args, paints, folders, twins }: TestPag
       await page?.close();
       await server?.close();
       // A port of its own makes another origin, which has stored nothing yet.
-      server = await serve({ '/': folder, ...folders });
+      server = await serve({ '/': folder, ...folders }, { compresses: false });
       page = await app.browser.open(server.url + path, view);
       return started(page).catch(error => {
         throw new Error(`${name}.page did not start: ${app.browser.errors.join('\n') || error.message}`);

@@ -1,4 +1,4 @@
 export function serve(
   folders: Record<string, string>,
-  options?: { port?: number },
+  options?: { port?: number; compresses?: boolean },
 ): Promise<{ url: string; close(): Promise<void> }>;

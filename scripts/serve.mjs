@@ -51,13 +51,15 @@ const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } };
  *
  * @param {Record<string, string>} folders Folders by address: { '/': 'build/app', '/maps/': 'build/maps' }.
  *   Page addresses that are no files get the index.html of "/".
- * @param {{ port?: number }} [options] Without a port a free one is taken.
+ * @param {{ port?: number, compresses?: boolean }} [options] Without a port a free one is taken. Who loads the app often
+ *   and from this machine alone is better off without compression.
  * @returns {Promise<{ url: string, close(): Promise<void> }>}
  */
-export async function serve(folders, { port = 0 } = {}) {
+export async function serve(folders, { port = 0, compresses = true } = {}) {
   // The longest address first, so that "/maps/" comes before "/".
   const mounts = Object.entries(folders).sort(([a], [b]) => b.length - a.length);
   const server = createServer((request, response) => {
+    if (!compresses) delete request.headers['accept-encoding'];
     answer(mounts, request, response).catch(error => {
       console.error(error);
       if (response.headersSent) response.destroy();
