@@ -66,11 +66,11 @@ it('does not repeat a turn that follows at once, unless there is time', () => {
 
 it('tells the last of three turns in a row during the second', () => {
   const announcer = new Announcer();
-  const turns = [at('left', 100), at('right', 116), at('left', 135)];
+  const turns = [at('left', 100), at('right', 116), at('left', 140)];
   const maneuvers = [at('depart', 0), ...turns, at('arrive', 500)];
   const say = (alongM: number, thenIndex: number | null) =>
     words(announcer.update(input(maneuvers, alongM, { thenIndex, speedMps: 6 })));
-  expect([say(80, 2), say(110, 3), say(126, null)]).toEqual(['now 20', 'following 25', '']);
+  expect([say(80, 2), say(110, 3), say(126, null)]).toEqual(['now 20', 'following 30', '']);
 });
 
 it('tells a bend in time to brake for the turn right after it', () => {

@@ -86,6 +86,8 @@ export class Announcer {
     now: new Set(),
     following: new Set(),
   };
+  /** Index of the maneuver that was last told alone as the following one: there is no time to repeat it. */
+  private thirdIndex: number | null = null;
   private isReplanSaid = false;
   private hasArrived = false;
   private atStop: string | null = null;
@@ -127,6 +129,7 @@ export class Announcer {
       following: this.carriedOver(following, input),
     };
     this.planId = input.planId;
+    this.thirdIndex = null;
   }
 
   /** The told maneuvers that the new plan keeps, by their new indexes. */
@@ -174,7 +177,8 @@ export class Announcer {
       const isStop = maneuver.kind === 'stop';
       // Two turns in one: a second "turn left" would come after the turn.
       // At a stop the driver soon hears that it is reached, and what follows when the car moves off.
-      if (said.following.has(nextIndex) && (isStop || toNextM < config.againS * forwardMps)) {
+      const isFresh = nextIndex === this.thirdIndex || toNextM < config.againS * forwardMps;
+      if (said.following.has(nextIndex) && (isStop || isFresh)) {
         if (!isStop) this.tellThird(maneuvers, guidance, due);
         return;
       }
@@ -202,6 +206,7 @@ export class Announcer {
     const gapM = third.atM - maneuvers[nextIndex].atM;
     if (gapM >= this.config.nowMinM) return;
     this.said.following.add(thenIndex);
+    this.thirdIndex = thenIndex;
     due.push({
       kind: 'maneuver',
       stage: 'following',
