@@ -14,7 +14,7 @@ import { requestPlacing } from '../home/placingRequest';
 import { PlaceCard, type PlaceExit } from './PlaceCard';
 import { PlaceSuggestions } from './PlaceSuggestions';
 import { PullInTiles } from './PullInTiles';
-import { useSearchRegion } from './regionInUse';
+import { useReadAhead, useSearchRegion } from './regionInUse';
 import { SearchResults } from './SearchResults';
 import { TripSection } from './TripSection';
 import { type PickMode, usePicking } from './usePicking';
@@ -34,6 +34,7 @@ export function RouteScreen() {
   const { push, back } = useScreens();
   const { route, stopRoute } = useRoute();
   const region = useSearchRegion();
+  useReadAhead(region.index);
   const pick = usePicking(mode);
   const [text, setText] = useState(q);
   const [card, setCard] = useState(() => (q || mode !== 'destination' ? null : unreached(route)));

@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { Language } from '../../i18n/languages';
 import { type Translate, useT } from '../../i18n/provider';
 import type { Place } from '../../nav/search/place';
@@ -19,6 +19,27 @@ export interface SearchRegion extends Searchable {
 export function useSearchIndex(): SearchIndex | null {
   const { installed } = useMapPacks();
   return useMemo(() => activeSearchIndex(installed), [installed]);
+}
+
+/** When a screen has come in. */
+const READ_AHEAD_AFTER_MS = 500;
+const STEP_EVERY_MS = 20;
+
+/** Gets an index ready for the first letter while nothing is typed yet, in steps that no finger notices. */
+export function useReadAhead(index: SearchIndex | null): void {
+  useEffect(() => {
+    if (!index) return;
+    const steps = index.readAhead();
+    const step = () => {
+      try {
+        if (!steps.next().done) timer = setTimeout(step, STEP_EVERY_MS);
+      } catch {
+        // The search itself tells of a damaged file.
+      }
+    };
+    let timer = setTimeout(step, READ_AHEAD_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [index]);
 }
 
 /** The same object until the region, its release or the language is another one. */

@@ -187,9 +187,17 @@ export class SearchFile {
     return viewOf(this.read(at, length));
   }
 
+  /** Reads the records of all entities, a page at each step. */
+  *readAhead(): Generator<void> {
+    for (let page = 0; page * PAGE_ENTITIES < this.header.entities; page++) {
+      this.entities(page);
+      yield;
+    }
+  }
+
   /** u32 values that must not be changed. */
   numbers(at: number, count: number): Uint32Array {
-    const { buffer, byteOffset } = aligned(this.read(at, 4 * count));
+    const { buffer, byteOffset } = aligned(this.tables.read(at, 4 * count));
     return new Uint32Array(buffer, byteOffset, count);
   }
 

@@ -39,6 +39,11 @@ export class SearchIndex {
     return this.stops !== null;
   }
 
+  /** For when a search is to be expected: each step reads a little of what the first one would wait for. */
+  readAhead(): Iterator<void> {
+    return this.texts.readAhead();
+  }
+
   /** Settlements, streets, places and addresses by what a driver types, best first. */
   search(text: string, options?: SearchOptions): SearchResult[] {
     return this.texts.search(text, options);

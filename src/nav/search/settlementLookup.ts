@@ -43,6 +43,11 @@ export class Settlements {
 
   constructor(private readonly file: SearchFile) {}
 
+  /** Reads what all questions need. */
+  open(): void {
+    this.columns();
+  }
+
   /** The settlement whose kind usually reaches to a point, relatively the nearest of them. */
   around(point: LatLon): number | null {
     const { kindReachM } = this.columns();

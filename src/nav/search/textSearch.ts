@@ -93,6 +93,15 @@ export class TextSearch {
     private readonly entrances: Entrances,
   ) {}
 
+  /** Reads in short steps what the first search would otherwise wait for. */
+  *readAhead(): Generator<void> {
+    this.words();
+    yield;
+    this.settlements.open();
+    yield;
+    yield* this.file.readAhead();
+  }
+
   /** The best finds first. */
   search(text: string, options: SearchOptions = {}): SearchResult[] {
     const typed = tidyApostrophes(text);
