@@ -197,7 +197,8 @@ export class DrEkf {
     x[PSI] = wrapAngle(x[PSI] - yawScale * turnRate * dtS);
 
     // P ← F·P·Fᵀ. F is the identity but for the rows of E, N and PSI, so three rows and then three columns
-    // change, in place. E and N come first, since they build on the old PSI.
+    // change, in place. E and N come first, since they build on the old PSI. Where only the row or only the column
+    // changes, both come out the same, so the columns are reckoned for these three rows and else copied.
     const eByPsi = speed * cosPsi * dtS;
     const nByPsi = -speed * sinPsi * dtS;
     const eByV = sinPsi * dtS;
@@ -211,12 +212,17 @@ export class DrEkf {
       P[N * STATES + j] += nByPsi * psi + nByV * v;
       P[PSI * STATES + j] += psiByBias * P[BW * STATES + j] + psiByScale * P[KW * STATES + j];
     }
-    for (let row = 0; row < P.length; row += STATES) {
+    for (let row = 0; row < V * STATES; row += STATES) {
       const psi = P[row + PSI];
       const v = P[row + V];
       P[row + E] += eByPsi * psi + eByV * v;
       P[row + N] += nByPsi * psi + nByV * v;
       P[row + PSI] += psiByBias * P[row + BW] + psiByScale * P[row + KW];
+    }
+    for (let j = V; j < STATES; j++) {
+      P[j * STATES + E] = P[E * STATES + j];
+      P[j * STATES + N] = P[N * STATES + j];
+      P[j * STATES + PSI] = P[PSI * STATES + j];
     }
 
     const headingNoise = yawRate === null ? config.handlingYawNoise : gyroNoise * yawScale;
@@ -228,7 +234,7 @@ export class DrEkf {
     this.addNoise(BW, config.biasWalk, dtS);
     this.addNoise(KW, config.yawScaleWalk, dtS);
     if (config.initSpeedOffsetSigma > 0) this.addNoise(SO, config.speedOffsetWalk, dtS);
-    symmetrize(P);
+    symmetrize(P, V);
   }
 
   updateZeroSpeed(sigma: number): EkfUpdateResult {
@@ -440,12 +446,10 @@ export class DrEkf {
     }
     multiplyByH(P, rows, PHt);
     for (let i = 0; i < STATES; i++) {
-      for (let j = 0; j < STATES; j++) {
-        for (let r = 0; r < rows; r++) {
-          let noise = -PHt[i * rows + r];
-          for (let s = 0; s < rows; s++) noise += K[i * rows + s] * R[s * rows + r];
-          P[i * STATES + j] += noise * K[j * rows + r];
-        }
+      for (let r = 0; r < rows; r++) {
+        let noise = -PHt[i * rows + r];
+        for (let s = 0; s < rows; s++) noise += K[i * rows + s] * R[s * rows + r];
+        for (let j = 0; j < STATES; j++) P[i * STATES + j] += noise * K[j * rows + r];
       }
     }
     symmetrize(P);
@@ -497,9 +501,10 @@ function invert(matrix: Float64Array, rows: number): void {
   matrix[3] = a / determinant;
 }
 
-function symmetrize(P: Float64Array): void {
-  for (let i = 0; i < STATES; i++) {
-    for (let j = i + 1; j < STATES; j++) {
+/** Mends what rounding did to the first so many rows and columns. */
+function symmetrize(P: Float64Array, states = STATES): void {
+  for (let i = 0; i < states; i++) {
+    for (let j = i + 1; j < states; j++) {
       const mean = (P[i * STATES + j] + P[j * STATES + i]) / 2;
       P[i * STATES + j] = mean;
       P[j * STATES + i] = mean;

@@ -1,3 +1,4 @@
+import { dot, length } from '../geo/vector';
 import type { ImuSample } from './imu';
 import type { WheelSample } from './inputs';
 import { RowQueue } from './rowQueue';
@@ -104,11 +105,9 @@ export class WheelYawSource {
 
   /** The turn rate at a time, between two wheel samples or from one nearby. */
   yawAt(tUs: number, maxGapUs = MAX_GAP_US): number | null {
-    const { yaws } = this;
-    let next = yaws.length;
-    while (next > 0 && yaws[next - 1].tUs > tUs) next -= 1;
-    const before = yaws[next - 1];
-    const after = yaws[next];
+    const next = this.firstAfter(tUs);
+    const before = this.yaws[next - 1];
+    const after = this.yaws[next];
     if (before && after && after.tUs - before.tUs <= maxGapUs) {
       const f = (tUs - before.tUs) / (after.tUs - before.tUs);
       return before.radps + f * (after.radps - before.radps);
@@ -124,17 +123,17 @@ export class WheelYawSource {
     const handled = this.isHandledAt(sample.tUs);
     const radps = this.rateFor(sample, handled, maxGapUs);
     if (radps === null) return null;
-    const [x, y, z] = sample.gravity;
-    const weight = Math.sqrt(x * x + y * y + z * z) || STANDARD_GRAVITY;
-    const level: ImuSample = { ...sample, gyro: [0, 0, radps], gravity: [0, 0, -weight] };
-    return handled ? { ...level, handled } : level;
+    const { tUs, userAccel } = sample;
+    const weight = length(sample.gravity) || STANDARD_GRAVITY;
+    const level: ImuSample = { tUs, gyro: [0, 0, radps], gravity: [0, 0, -weight], userAccel };
+    if (handled) level.handled = true;
+    return level;
   }
 
   /** The phone's own turn rate about the vertical. */
   static gyroYaw({ gyro, gravity }: Pick<ImuSample, 'gyro' | 'gravity'>): number {
-    const [x, y, z] = gravity;
-    const weight = Math.sqrt(x * x + y * y + z * z);
-    return weight > 0 ? -(gyro[0] * x + gyro[1] * y + gyro[2] * z) / weight : gyro[2];
+    const weight = length(gravity);
+    return weight > 0 ? -dot(gyro, gravity) / weight : gyro[2];
   }
 
   private rateFor(sample: ImuSample, handled: boolean, maxGapUs: number): number | null {
@@ -155,12 +154,20 @@ export class WheelYawSource {
   }
 
   private isCreepingAt(tUs: number): boolean {
-    let nearest: WheelYaw | null = null;
-    for (const yaw of this.yaws) {
-      const away = Math.abs(yaw.tUs - tUs);
-      if (away <= NEAR_US && (!nearest || away <= Math.abs(nearest.tUs - tUs))) nearest = yaw;
-    }
-    return nearest?.noGear === true && nearest.speedMps > 0 && nearest.speedMps < NO_GEAR_MIN_MPS;
+    const next = this.firstAfter(tUs);
+    const before = this.yaws[next - 1];
+    const after = this.yaws[next];
+    const nearest = !after || (before && tUs - before.tUs < after.tUs - tUs) ? before : after;
+    if (!nearest?.noGear || Math.abs(nearest.tUs - tUs) > NEAR_US) return false;
+    return nearest.speedMps > 0 && nearest.speedMps < NO_GEAR_MIN_MPS;
+  }
+
+  /** Index of the first wheel sample after a time. */
+  private firstAfter(tUs: number): number {
+    const { yaws } = this;
+    let next = yaws.length;
+    while (next > 0 && yaws[next - 1].tUs > tUs) next -= 1;
+    return next;
   }
 
   private isStandingAt(tUs: number): boolean {
