@@ -1,7 +1,7 @@
 import { wrap } from '../../geo/angle';
 import { clamp, cos, exp, sin } from '../../geo/portableMath';
 import { EdgeFlag, NodeFlag, RoadClass } from '../graph/graphFormat';
-import type { RoadExit } from '../graph/graphRecords';
+import type { RoadEdge, RoadExit } from '../graph/graphRecords';
 import type { OdometryChunk } from '../odometry';
 import type { MapMatchConfig } from './config';
 import { alignToRoad, edgeLength, headingAlong, putOnRoad } from './placing';
@@ -47,11 +47,28 @@ function driftSpeeds({ p, random, config, speedsDiffer }: FilterState, seconds: 
 
 /** A reversing car moves against the way it faces, which is what `dir` tells. */
 function moveOnRoad(s: FilterState, i: number, step: number, reverse: boolean): void {
+  const { p } = s;
+  const travel = reverse ? -p.dir[i] : p.dir[i];
+  const edge = s.graph.edge(p.edge[i]);
+  const along = p.offset[i] + travel * step;
+  if (along >= 0 && along <= edgeLength(edge)) {
+    p.offset[i] = along;
+    alignToRoad(p, i, edge);
+  } else {
+    crossJunctions(s, i, { edge, travel, along }, reverse);
+  }
+}
+
+/** `from.along` lies beyond the end of the edge that the particle comes from. */
+function crossJunctions(
+  s: FilterState,
+  i: number,
+  from: { edge: RoadEdge; travel: number; along: number },
+  reverse: boolean,
+): void {
   const { p, graph } = s;
-  let travel = reverse ? -p.dir[i] : p.dir[i];
-  let edge = graph.edge(p.edge[i]);
+  let { edge, travel, along } = from;
   let length = edgeLength(edge);
-  let along = p.offset[i] + travel * step;
   for (let crossings = 0; (along > length || along < 0) && crossings < MAX_CROSSINGS; crossings++) {
     const beyond = along > length ? along - length : -along;
     const node = graph.node(travel === 1 ? edge.to : edge.from);
