@@ -182,11 +182,16 @@ function settle(s: RouteState, { planId, startedAt, work }: AlternativesRun): vo
   publish(s, { findingAlternatives: undefined });
   if (s.ended || s.route !== route) return;
 
-  const savings = others.map(other => -extraS(s, other));
-  const mostS = Math.max(0, ...savings);
   const position = deps.position.getSnapshot();
-  const isFree = snapshot.planReason === 'new' || (position !== null && isStanding(position));
+  const stands = position !== null && isStanding(position);
+  const isFree = snapshot.planReason === 'new' || stands;
   const alongM = route.guidance.step?.alongM ?? 0;
+  // Nobody on the move is made to turn round, or to turn at once, for another way.
+  const isEasy = ({ plan, maneuvers }: PlannedRoute) =>
+    !plan.startTurnaround &&
+    isInTime(maneuvers, { nextIndex: 1, toNextM: maneuvers[1].atM - alongM }, position?.speedMps);
+  const savings = others.map(other => (stands || isEasy(other) ? -extraS(s, other) : 0));
+  const mostS = Math.max(0, ...savings);
   if (mostS >= FASTER_S && alongM <= JUST_BEGUN_M && isFree && !s.keptRoads?.chosen) {
     takeAlternative(s, savings.indexOf(mostS), 'faster');
   }
