@@ -134,6 +134,13 @@ describe('a route', () => {
     const passed = strayed();
     passed.drive([T, W], { isOver: () => passed.rows.length > 1 });
     expect(next(passed)).toEqual(['arrive', 1430]);
+
+    // So is a driver who only now says where to go.
+    const asked = new RouteRig(town.bytes);
+    asked.show({ ...T, lat: T.lat - 20 / 111_195 }, { speedMps: 12, headingRad: 0 });
+    asked.routes.start(Z);
+    asked.drive([T, W], { isOver: () => asked.snapshot!.status === 'active' });
+    expect(next(asked)).toEqual(['arrive', 1430]);
   });
 
   it('is planned again ever more rarely for a driver who ignores it', () => {

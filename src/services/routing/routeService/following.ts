@@ -1,3 +1,4 @@
+import { haversineM } from '../../../nav/geo/geodesy';
 import { speaksFromM } from '../../position/dotReach';
 import type { ShownPosition } from '../../position/shownPosition';
 import type { GuidanceFix } from '../routeGuidance';
@@ -64,7 +65,7 @@ function find(s: RouteState, ahead: PlanAhead): void {
     if (!('route' in outcome)) {
       fail(s, ahead, outcome);
       restRoads(s);
-    } else if (ahead.reason === 'off-route') leadInTime(s, ahead, outcome);
+    } else if (ahead.reason === 'new' || ahead.reason === 'off-route') leadInTime(s, ahead, outcome);
     else lead(s, ahead, outcome);
   });
 }
@@ -79,12 +80,12 @@ function leadInTime(s: RouteState, ahead: PlanAhead, found: Found): void {
     const step = guidance.update(fixOf(position));
     return { ...step, isTooSoon: step.state === 'on' && !isInTime(maneuvers, step, position.speedMps) };
   };
-  const first = look(s.deps.position.getSnapshot() ?? ahead.position);
+  const from = s.deps.position.getSnapshot() ?? ahead.position;
+  const first = look(from);
   if (!first.isTooSoon) {
     lead(s, ahead, found);
     return;
   }
-  const passedAtM = drivenM(s) + first.toNextM + PASSED_M;
   const leadNow = () => {
     cancelPlan(s);
     lead(s, ahead, found);
@@ -93,7 +94,7 @@ function leadInTime(s: RouteState, ahead: PlanAhead, found: Found): void {
     cancel: s.deps.defer(leadNow, LONGEST_HOLD_MS),
     drove(position) {
       const { isTooSoon, state } = look(position);
-      if (isTooSoon && drivenM(s) < passedAtM) return;
+      if (isTooSoon && haversineM(from, position) < first.toNextM + PASSED_M) return;
       const hasGoneOn = isTooSoon || state === 'leaving' || state === 'off';
       if (hasGoneOn) find(s, { ...ahead, id: nextPlanId(s), position, points: tripPoints(s.snapshot) });
       else leadNow();
@@ -177,8 +178,12 @@ function fail(s: RouteState, request: PlanRequest, { word, at, work = NO_WORK }:
 export function follow(s: RouteState): void {
   const position = s.deps.position.getSnapshot();
   s.origin.moved(position);
-  const { route, trip } = s;
   if (!position) return;
+  const before = s.route;
+  s.planning?.drove?.(position);
+  // A route that was held back has seen the position already.
+  if (s.ended || s.route !== before) return;
+  const { route, trip } = s;
   if (!route || !trip) {
     beginAgain(s, position);
     return;
@@ -188,8 +193,6 @@ export function follow(s: RouteState): void {
   const fix = fixOf(position);
   const step = route.guidance.update(fix);
   guideAlternatives(s, fix);
-  s.planning?.drove?.(position);
-  if (s.ended || s.route !== route) return;
   const taken = step.state === 'off' ? takenAlternative(s, position) : -1;
   if (taken >= 0) {
     takeAlternative(s, taken, 'taken');
