@@ -1,5 +1,5 @@
 // A quick look at one's own change. `npm test` checks everything.
-import { checkSources, runUnitTests } from './checks.mjs';
+import { checkSources, runTests } from './checks.mjs';
 import { ensurePackages } from './packages.mjs';
 import { command, together } from './steps.mjs';
 import { changedFiles, testsTouchedBy } from './testFiles.mjs';
@@ -11,7 +11,7 @@ await command(async () => {
   await ensurePackages();
   const touched = testsTouchedBy(changedFiles());
   const nearest = touched.slice(0, MOST_FILES);
-  await together(checkSources(), ...(nearest.length > 0 ? [runUnitTests(nearest)] : []));
+  await together(checkSources(), ...(nearest.length > 0 ? [runTests({ files: nearest })] : []));
   const left = touched.length - nearest.length;
   if (touched.length === 0) console.log('No unit test reaches what you changed.');
   if (left > 0)

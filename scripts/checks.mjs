@@ -14,15 +14,9 @@ export function checkSources() {
   );
 }
 
-export function runUnitTests(files = []) {
-  return tool('unit tests', 'vitest', ['run', ...files], {
-    show: true,
-    remedy: 'Run one file with "npm test FILE".',
-  });
-}
-
-export function runBrowserTests(browser, files = []) {
-  return tool('browser tests', 'vitest', ['run', '--config', 'e2e/vitest.config.mts', ...files], {
+/** Unit tests and browser tests side by side, or those of these files. */
+export function runTests({ files = [], browser = '' } = {}) {
+  return tool('tests', 'vitest', ['run', ...files], {
     show: true,
     env: { VUROV_BROWSER: browser },
     remedy: 'Run one file with "npm test FILE".',

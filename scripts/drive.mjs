@@ -9,7 +9,7 @@ const hasDisplay = platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DI
 await command(async () => {
   await ensurePackages();
   const browser = await prepareBrowser();
-  await tool('drive', 'vitest', ['run', '--config', 'e2e/vitest.config.mts', 'firstDrive.e2e'], {
+  await tool('drive', 'vitest', ['run', 'firstDrive.e2e'], {
     show: true,
     env: { VUROV_BROWSER: browser, VUROV_DRIVE: hasDisplay ? 'window' : 'pictures' },
   });

@@ -1,6 +1,6 @@
 // Everything that is built is checked here; continuous integration runs the same command.
 import { prepareBrowser } from './browser.mjs';
-import { checkSources, runBrowserTests, runUnitTests } from './checks.mjs';
+import { checkSources, runTests } from './checks.mjs';
 import { ensurePackages } from './packages.mjs';
 import { command, Failure, together } from './steps.mjs';
 import { testsCalled } from './testFiles.mjs';
@@ -12,15 +12,16 @@ await command(async () => {
 });
 
 async function runAll() {
-  await checkSources();
-  const [browser] = await together(prepareBrowser(), runUnitTests());
-  await runBrowserTests(browser);
+  const [browser] = await together(prepareBrowser(), checkSources());
+  await runTests({ browser });
 }
 
 async function runCalled(names) {
   const { unit, browser } = testsCalled(names);
   if (unit.length + browser.length === 0)
     throw new Failure(`No test is called ${names.join(' or ')}.`, 'Name a test file, or a part of its path.');
-  if (unit.length > 0) await runUnitTests(unit);
-  if (browser.length > 0) await runBrowserTests(await prepareBrowser(), browser);
+  await runTests({
+    files: [...unit, ...browser],
+    browser: browser.length > 0 ? await prepareBrowser() : undefined,
+  });
 }
