@@ -296,12 +296,14 @@ describe('the dot', { timeout: 30_000 }, () => {
   });
 
   it.each([
-    ['moved like the car', 'obd', 400],
-    ['turned like the phone, in a car that tells nothing', 'none', 250],
+    ['stand', 'obd', 0, 75],
+    ['stand', 'none', 0, 75],
+    ['circle', 'obd', 10, 250],
+    ['circle', 'none', 10, 250],
   ] as const)(
-    'finds out of spoofing that began before the app was opened, by fixes that %s',
-    (_, speed, byS) => {
-      const far = { kind: 'spoofed' as const, to: AIRPORT, fromS: 0, toS: 60 };
+    'finds out of spoofing that began before the app was opened, where false fixes %s, with speed from: %s',
+    (_, speed, circlingMps, byS) => {
+      const far = { kind: 'spoofed' as const, to: AIRPORT, circlingMps, fromS: 0, toS: 60 };
       const trip = drive('IEFBCGKLHDCGFEIJKLHGFBA', { car: { speed }, satellites: { interference: [far] } });
       const { moments } = follow(new Navigator(), trip, byS + 30);
       const { atS } = moments.find(m => m.trust === 'TRUSTED' && m.errorM < 50)!;
@@ -309,6 +311,14 @@ describe('the dot', { timeout: 30_000 }, () => {
       expect(moments.filter(m => m.atS > atS && m.errorM > 50)).toEqual([]);
     },
   );
+
+  it('does not follow satellites to a far airport in a car that tells nothing', () => {
+    const far = { kind: 'spoofed' as const, to: AIRPORT, fromS: 150, toS: 200 };
+    const trip = drive(WAY, { car: { speed: 'none' }, satellites: { interference: [far] } });
+    const { moments, trustAt } = follow(new Navigator(), trip);
+    expect(moments.filter(m => m.trust === 'TRUSTED' && m.errorM > 50)).toEqual([]);
+    expect(trustAt(206)).toBe('TRUSTED');
+  });
 
   it.each(['obd', 'none'] as const)(
     'takes the word of the driver who opened the app in the midst of spoofing, with speed from: %s',

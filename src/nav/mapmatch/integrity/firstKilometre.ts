@@ -43,6 +43,12 @@ export class FirstKilometre {
     this.strayed = 0;
   }
 
+  /** The fixes have proved themselves otherwise. */
+  end(): void {
+    this.marks = [];
+    this.fromM = Number.NEGATIVE_INFINITY;
+  }
+
   /** How far off the fixes are, once they have left the car. */
   leftBy(fix: SeenFix, courseRad: number | undefined): ShapeResult | null {
     this.follow(fix, courseRad);

@@ -8,6 +8,7 @@ import { Proof } from './proof';
 import { FixQuality } from './quality';
 import { combinedSigma, leapt, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
 import { type ShapeResult, ShapeTest } from './shape';
+import { type Felt, StandingFixes } from './standing';
 import { TurnTest } from './turns';
 
 export type TrustState = 'TRUSTED' | 'UNTRUSTED' | 'REACQUIRING' | 'NO_FIX';
@@ -26,8 +27,8 @@ export interface IntegrityContext {
   unknownSpeedS: number;
   /** Null while the track is broken. */
   track: TrackPoint | null;
-  /** How the phone has turned by then, clockwise, and for how long nobody knew it. */
-  phone?: { turnedRad: number; unknownTurnS: number };
+  /** How the phone has turned by then, clockwise, and what it felt. */
+  phone?: { turnedRad: number } & Felt;
   /** The dead reckoning's own place comes first. Null while it does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
   /** The fix lies in the car's wake, as replayed ones do. */
@@ -64,6 +65,8 @@ interface Episode {
   slippedM: number;
   /** The refused segment began out of the car's reach. */
   jumped: boolean;
+  /** The dead reckoning began anew from the first fix, with a doubtful heading. */
+  doubtful: boolean;
   verify: Proof;
 }
 
@@ -90,6 +93,7 @@ export class GnssIntegrity {
   private readonly shape: ShapeTest;
   private readonly turns: TurnTest;
   private readonly first: FirstKilometre;
+  private readonly standing: StandingFixes;
   private readonly quality: FixQuality;
   private segment = 0;
   private lastSeen: SeenFix | null = null;
@@ -109,6 +113,7 @@ export class GnssIntegrity {
     this.shape = new ShapeTest(this.config);
     this.turns = new TurnTest(this.config);
     this.first = new FirstKilometre(this.config);
+    this.standing = new StandingFixes(this.config);
     this.quality = new FixQuality(this.config);
   }
 
@@ -130,6 +135,11 @@ export class GnssIntegrity {
   /** Whether the refused fixes lay out of the car's reach from the first. */
   get sawJump(): boolean {
     return this.episode?.jumped === true;
+  }
+
+  /** All fixes that were ever believed have been found to lie. */
+  get believesNothing(): boolean {
+    return this.episode?.kind === 'spoof' && this.lastTrusted === null;
   }
 
   /** Fixes along the way since the first one, as long as nothing but them has vouched for the dead reckoning. */
@@ -155,6 +165,9 @@ export class GnssIntegrity {
       return this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
     }
 
+    if (!context.hypotheses && context.phone && this.standing.areFalse(seen, context.phone)) {
+      return this.refuseStanding(seen, fix);
+    }
     if (context.slip) {
       const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
       if (this.episode) this.episode.slippedM = context.slip.slippedM;
@@ -162,9 +175,11 @@ export class GnssIntegrity {
     }
 
     const shape = this.shape.compare(seen);
-    const wrong = shape?.passed === false ? shape : !this.episode && this.first.leftBy(seen, fix.courseRad);
+    const left = this.episode ? null : this.first.leftBy(seen, fix.courseRad);
+    const wrong = shape?.passed === false ? shape : left;
     if (wrong) {
       const verdict = this.refuse(seen, fix, 'shape', shapeDetail(wrong));
+      if (this.episode && left) this.episode.slippedM = Math.abs(left.movedM - left.drivenM);
       this.withdrawTrust(seen.segment);
       return verdict;
     }
@@ -190,7 +205,7 @@ export class GnssIntegrity {
   onSlipUndone(place: KnownPlace, vouched: boolean): void {
     this.startFrom(place);
     if (!vouched) this.first.restart();
-    if (this.episode) this.episode.drConfirmed = vouched;
+    if (this.episode) Object.assign(this.episode, { drConfirmed: vouched, doubtful: !vouched });
   }
 
   /** The driver has said where the car is, whatever the fixes said until now. */
@@ -283,6 +298,7 @@ export class GnssIntegrity {
       streak: null,
       slippedM: 0,
       jumped: false,
+      doubtful: false,
       verify: new Proof(distanceM, false, this.config),
     };
     this.noteRefused(seen, fix);
@@ -310,7 +326,7 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
-    if (!context.hypotheses && this.turns.proven) {
+    if (!context.hypotheses && this.turns.proves(seen.segment)) {
       return this.acceptProven(seen, fix, 'turned like the phone');
     }
     const movedM = context.distanceM - episode.verify.fromM;
@@ -334,7 +350,7 @@ export class GnssIntegrity {
     if (!slipped) return this.nearSureHypothesis(seen, context);
     const { slipBackSigmas, slipBackShare } = this.config;
     // While the heading is in doubt the roads hold many places possible, and the fixes pass one by chance.
-    const hypotheses = episode.drConfirmed ? context.hypotheses : (context.hypotheses?.slice(0, 1) ?? null);
+    const hypotheses = episode.doubtful ? (context.hypotheses?.slice(0, 1) ?? null) : context.hypotheses;
     // Reflections end; a spoofer does not lead the car back.
     const returned = hypotheses?.some(
       h => h.distanceM < (1 - slipBackShare) * episode.slippedM && this.isNear(h, seen, slipBackSigmas),
@@ -358,13 +374,14 @@ export class GnssIntegrity {
   }
 
   private wayToProve(
-    { drConfirmed, jumped, verify }: Episode,
+    { drConfirmed, doubtful, jumped, verify }: Episode,
     { near, awayM, leftBehind, wholeRoadShare }: StreamPlace,
   ): number {
     const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare, vouchedM, jumpScale } =
       this.config;
     // Where nothing but false fixes may have vouched for the dead reckoning, its word delays true ones and no more.
-    if (!drConfirmed) return near && !verify.slipped ? verifyM : verifyConfirmedM;
+    if (doubtful && verify.slipped) return verifyConfirmedM;
+    if (!drConfirmed) return near ? verifyM : vouchedM;
     if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
     if (verify.slipped) return verifySlippedM;
     if (!jumped || leftBehind || this.trustedForM < vouchedM) return verifyConfirmedM;
@@ -378,7 +395,7 @@ export class GnssIntegrity {
 
   /** These fixes are true wherever the ones before them were. */
   private acceptProven(seen: SeenFix, fix: NavFix, detail: string): IntegrityVerdict {
-    this.first.restart();
+    this.first.end();
     return { ...this.accept(seen, fix, detail), verified: true };
   }
 
@@ -388,7 +405,10 @@ export class GnssIntegrity {
       this.quality.trust();
     }
     if (this.lastTrusted && this.lastTrusted.segment !== seen.segment) this.trustedBefore = this.lastTrusted;
-    if (!this.lastTrusted) this.trustedFromM = seen.distanceM;
+    if (!this.lastTrusted) {
+      this.trustedFromM = seen.distanceM;
+      this.first.restart();
+    }
     this.lastTrusted = seen;
     this.first.note(seen);
     this.lastOnDr = false;
@@ -413,11 +433,20 @@ export class GnssIntegrity {
         streak: null,
         slippedM: 0,
         jumped,
+        doubtful: false,
         verify,
       };
     }
     this.noteRefused(seen, fix);
     return { verdict, detail };
+  }
+
+  /** Once they go on, they may have been true after all. */
+  private refuseStanding(seen: SeenFix, fix: NavFix): IntegrityVerdict {
+    const verdict = this.refuse(seen, fix, 'shape', 'the fixes stand while the phone is driven');
+    this.withdrawTrust(seen.segment);
+    if (this.episode) this.episode.refusedSegment = NO_SEGMENT;
+    return verdict;
   }
 
   /** The fixes of this segment did not move like the car, so the ones accepted before were false too. */

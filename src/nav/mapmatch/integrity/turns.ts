@@ -24,9 +24,9 @@ export class TurnTest {
 
   constructor(private readonly config: IntegrityConfig) {}
 
-  /** Enough bends in a row were the phone's own. */
-  get proven(): boolean {
-    return this.passed >= this.config.turnsToProve;
+  /** Enough bends in a row were the phone's own. Fixes that stand have none, and those before them prove nothing. */
+  proves(segment: number): boolean {
+    return this.last?.segment === segment && this.passed >= this.config.turnsToProve;
   }
 
   note(now: Facing): void {

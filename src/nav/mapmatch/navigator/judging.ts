@@ -65,7 +65,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const verdict = integrity.check(fix, {
     distanceM: s.stats.obdDistanceM,
     unknownSpeedS: s.stats.unknownSpeedS,
-    phone: { turnedRad, unknownTurnS: s.stats.imuInvalidS },
+    phone: { turnedRad, unknownTurnS: s.stats.imuInvalidS, drivenS: s.felt.totals.drivenS },
     track: s.track.isBroken ? null : { e, n, epoch: s.track.epoch },
     hypotheses,
     inWake: isInWake(s, place),
@@ -90,7 +90,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
 
 /** Every place where the car may be by its own motion, as seen from the fix. */
 function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null {
-  if (!followsCar(s)) return null;
+  if (!followsCar(s) || restsOnLies(s)) return null;
   const from = (e: number, n: number) => hypot(fix.e - e, fix.n - n);
   const hypotheses: DrHypothesis[] = [];
   if (s.filter) {
@@ -114,6 +114,12 @@ function isInWake({ filter }: NavState, fix: Place): boolean {
   const { e, n, psi } = filter.at(fix.atUs);
   const aheadM = (fix.e - e) * sin(psi) + (fix.n - n) * cos(psi);
   return aheadM < -WAKE_COS * hypot(fix.e - e, fix.n - n);
+}
+
+/** Nothing but fixes that were found to lie has told where the car is. */
+function restsOnLies({ integrity, filter, started, anchor }: NavState): boolean {
+  if (!integrity.believesNothing) return false;
+  return filter ? started?.method === 'course' || started?.method === 'alignment' : anchor?.sat === true;
 }
 
 function followsCar(s: NavState): boolean {
