@@ -82,7 +82,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     s.filter.ekf.doubtSpeedScale();
   }
   const witness = beforeJump(s, verdict, place) ?? betterWitness(s, verdict, slip);
-  const own = verdict.verdict === 'shape' ? ownWay(s, firstWay) : null;
+  // Fixes that were distrusted before have led nothing astray.
+  const own = verdict.verdict === 'shape' && !distrusts ? ownWay(s, firstWay) : null;
   if (own) goBackTo(s, own.ekf, own.vouched);
   else if (witness) goBackTo(s, witness);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
