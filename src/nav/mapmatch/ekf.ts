@@ -151,6 +151,10 @@ export class DrEkf {
     return this.P[state * STATES + state];
   }
 
+  covariance(state: number, other: number): number {
+    return this.P[state * STATES + other];
+  }
+
   /** Sigma along the longest axis of the position's error ellipse. */
   get positionSigma(): number {
     return Math.sqrt(maxEigenvalue(this.variance(E), this.P[E * STATES + N], this.variance(N)));
@@ -375,6 +379,16 @@ export class DrEkf {
   inflatePosition(sigmaM: number): void {
     this.P[E * STATES + E] += sigmaM * sigmaM;
     this.P[N * STATES + N] += sigmaM * sigmaM;
+  }
+
+  /** Place and heading are surer than they claim: their variance is only such a share. */
+  deflatePose(share: number): void {
+    const { P } = this;
+    const scale = Math.sqrt(share);
+    for (const state of [E, N, PSI]) {
+      for (let i = 0; i < STATES; i++) P[state * STATES + i] *= scale;
+      for (let i = 0; i < STATES; i++) P[i * STATES + state] *= scale;
+    }
   }
 
   inflateHeading(sigmaRad: number): void {

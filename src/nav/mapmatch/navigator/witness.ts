@@ -1,6 +1,7 @@
 import { wrapAngle } from '../../geo/angle';
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
-import type { DrEkf } from '../ekf';
+import { type DrEkf, IX } from '../ekf';
+import type { Deflation } from './copyRecord';
 
 /** The last fix that the filter took before it was copied. */
 export interface FirstFix {
@@ -34,6 +35,8 @@ export interface Testimony {
   sigmaM: number;
   /** Squared offset, in units of its variance. */
   nis: number;
+  /** The same if the copy is as good as earlier ones were; null while nothing is known of them. */
+  provenNis: number | null;
   /** The phone may have turned in its mount, and misled the copy. */
   phoneTurned: boolean;
 }
@@ -48,6 +51,8 @@ export const DEFAULT_WITNESS = {
    * where the car's speed leads along their own courses.
    */
   turnedSigmas: 3,
+  /** And of so much of the way: a car's speedometer errs by no more from one minute to the next. */
+  turnedShare: 0.003,
   /** Courses so near to the copy's heading agree with it: a receiver's course is hardly truer. */
   agreedRad: 0.05,
   /** A copy that is less sure of the car's heading is dropped, as after a hand has turned the phone. */
@@ -57,6 +62,9 @@ export const DEFAULT_WITNESS = {
 /** Error of a receiver's velocity between high houses. */
 const VELOCITY_SIGMA_MPS = 0.6;
 
+/** A receiver's course is hardly truer than that. */
+const COURSE_SIGMA_RAD = 0.03;
+
 /** How far a car may turn while nobody looks. */
 const ANY_TURN_RAD = 1.5;
 
@@ -64,18 +72,35 @@ const ANY_TURN_RAD = 1.5;
 const STRAIGHT_RAD = 0.05;
 const STEADY_MPS = 0.5;
 
+/** Fixes in a row. */
+class Streak {
+  private fixes = 0;
+  private sinceUs = 0;
+
+  /** Whether the streak, with or without the latest fix in it, has so many fixes over so long. */
+  lasts(goesOn: boolean, tUs: number, fixes: number, forUs: number): boolean {
+    if (!goesOn) {
+      this.fixes = 0;
+      return false;
+    }
+    if (this.fixes === 0) this.sinceUs = tUs;
+    this.fixes += 1;
+    return this.fixes >= fixes && tUs - this.sinceUs >= forUs;
+  }
+}
+
 /** A copy of the filter that takes no more fixes, only what the car itself says. */
 export class Witness {
   readonly sinceUs: number;
   /** How long the car had driven by then. */
   readonly calledUs: number;
-  /** Its squared errors as a share of what it claims, as far as earlier copies tell; 1 when they don't. */
-  deflation: number;
-  /** It has been compared with a fix at the age for that. */
+  deflation: Deflation;
+  /** It has been compared with a fix at the ages for that. */
   proven = false;
-  /** Refuted fixes in a row, and the time of the first. */
-  private refuted = 0;
-  private refutedSinceUs = 0;
+  provenForLong = false;
+  /** Fixes that it has refuted in a row, by what it claims of itself and by what its like have proven. */
+  readonly refuted = new Streak();
+  readonly refutedAsProven = new Streak();
 
   /** Nobody knows how the car turned while the phone was silent. */
   lost = false;
@@ -84,6 +109,8 @@ export class Witness {
   feltRad: number;
 
   private readonly driftShare: number;
+  /** How wrong the speed's scale may be. */
+  readonly scaleSigma: number;
   /** By how much the course of the latest fix turned away from the copy's heading. */
   private turnedRad = 0;
   /** How fast the fixes leave the copy by their own speed and course, m/s. */
@@ -103,7 +130,7 @@ export class Witness {
     readonly ekf: DrEkf,
     private readonly first: FirstFix,
     private readonly config: typeof DEFAULT_WITNESS,
-    { calledUs, deflation, feltRad }: { calledUs: number; deflation: number; feltRad: number },
+    { calledUs, deflation, feltRad }: { calledUs: number; deflation: Deflation; feltRad: number },
   ) {
     this.calledUs = calledUs;
     this.deflation = deflation;
@@ -117,8 +144,8 @@ export class Witness {
     // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes. After a short
     // way they tell nothing, and the scale is as sure as that of any car.
     const taughtSigma = (2 * first.sigmaM) / Math.max(1, first.distanceM);
-    const scaleSigma = Math.min(taughtSigma, ekf.config.initSpeedScaleSigma);
-    this.driftShare = hypot(config.driftShare, scaleSigma);
+    this.scaleSigma = Math.min(taughtSigma, ekf.config.initSpeedScaleSigma);
+    this.driftShare = hypot(config.driftShare, this.scaleSigma);
   }
 
   /** Moves on by a step. Without a yaw rate nobody knows how the car turned. */
@@ -183,29 +210,58 @@ export class Witness {
     const { ekf, config, first } = this;
     const [e, n] = this.placeNow(fix);
     this.offset = { e: e - ekf.east, n: n - ekf.north, ledE: e - this.e, ledN: n - this.n };
-    const driftM = this.driftShare * (fix.distanceM - first.distanceM);
+    const drivenM = fix.distanceM - first.distanceM;
+    const driftM = this.driftShare * drivenM;
     const fixesM = hypot(fix.sigmaM, first.sigmaM);
     const sigmaM = hypot(fixesM, driftM);
     const { nis } = ekf.updatePosition(e - ekf.east, n - ekf.north, sigmaM, undefined, false);
     // What was felt halves with each fix that agrees, so a turn still explains twice as much.
     const explained = Math.abs(this.turnedRad) < config.agreedRad + 2 * this.feltRad;
+    const ledM = config.turnedSigmas * fixesM + hypot(config.turnedShare, this.scaleSigma) * drivenM;
     return {
       awayM: hypot(e - ekf.east, n - ekf.north),
       sigmaM: hypot(sigmaM, ekf.positionSigma),
       nis,
-      phoneTurned: explained && hypot(e - this.e, n - this.n) < config.turnedSigmas * fixesM + driftM,
+      provenNis: this.provenNis(fixesM, driftM),
+      phoneTurned: explained && hypot(e - this.e, n - this.n) < ledM,
     };
   }
 
-  /** Whether the copy has refuted so many fixes in a row over so long, this one included. */
-  insists(refutes: boolean, tUs: number, { fixes, forUs }: { fixes: number; forUs: number }): boolean {
-    if (!refutes) {
-      this.refuted = 0;
-      return false;
-    }
-    if (this.refuted === 0) this.refutedSinceUs = tUs;
-    this.refuted += 1;
-    return this.refuted >= fixes && tUs - this.refutedSinceUs >= forUs;
+  /**
+   * Where the car is by a copy that relied on its like. Fixes that left it so slowly, by `awayM` in its whole life, bent their
+   * courses little: so these correct a heading that was led astray before.
+   */
+  asGoodAsOthers({ tUs, courseRad, speedMps }: LateFix, awayM: number): DrEkf {
+    const ekf = this.ekf.clone();
+    // Half way between what it claims and what its like have proven: it may be the worst of them.
+    ekf.deflatePose(Math.sqrt(this.provenShare));
+    if (courseRad === null) return ekf;
+    const leavingMps = awayM / ((tUs - this.sinceUs) / 1_000_000);
+    ekf.updateHeading(courseRad - ekf.psi, hypot(COURSE_SIGMA_RAD, leavingMps / speedMps));
+    return ekf;
+  }
+
+  /** Its squared errors as a share of what it claims, when it is as good as its like. */
+  get provenShare(): number {
+    return Math.min(this.deflation.soon, this.deflation.forLong);
+  }
+
+  /**
+   * The squared offset in units of the variance that a copy has which is as good as earlier ones. Straight roads prove no yaw scale,
+   * so what that may do to the position counts whole.
+   */
+  private provenNis(fixesM: number, driftM: number): number | null {
+    const { ekf, offset } = this;
+    const deflation = this.provenShare;
+    if (deflation === 1) return null;
+    const rest = (1 - deflation) / ekf.variance(IX.KW);
+    const [scaleE, scaleN] = [ekf.covariance(IX.E, IX.KW), ekf.covariance(IX.N, IX.KW)];
+    const ownM = fixesM * fixesM + deflation * driftM * driftM;
+    const ee = ownM + deflation * ekf.variance(IX.E) + rest * scaleE * scaleE;
+    const nn = ownM + deflation * ekf.variance(IX.N) + rest * scaleN * scaleN;
+    const en = deflation * ekf.covariance(IX.E, IX.N) + rest * scaleE * scaleN;
+    const { e, n } = offset;
+    return (nn * e * e - 2 * en * e * n + ee * n * n) / (ee * nn - en * en);
   }
 
   /**

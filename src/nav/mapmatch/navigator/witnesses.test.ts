@@ -52,7 +52,7 @@ describe('Witnesses', () => {
 
   it('see them leave more slowly the longer they have kept to true ones', () => {
     expect(drive({ draggedMps: 1, fromS: 70 })).toBeNull();
-    expect(drive({ draggedMps: 1, fromS: 250 })).not.toBeNull();
+    expect(drive({ draggedMps: 0.7, fromS: 250 })).not.toBeNull();
   });
 
   it('follow the car round a bend that the phone slept through, and no false fixes', () => {

@@ -1,10 +1,12 @@
 import type { DrEkf } from '../ekf';
+import { CopyRecord, DEFAULT_COPY_RECORD } from './copyRecord';
 import type { Step } from './step';
 import { DEFAULT_WITNESS, type FirstFix, type LateFix, Witness } from './witness';
 
 /** Settings of the test whether the fixes slip away from the car. */
 export const DEFAULT_WITNESS_CONFIG = {
   ...DEFAULT_WITNESS,
+  ...DEFAULT_COPY_RECORD,
   /** A new copy of the filter is made so often. */
   everyUs: 30_000_000,
   /** A copy is compared with the fixes for so long, and then dropped. */
@@ -17,20 +19,10 @@ export const DEFAULT_WITNESS_CONFIG = {
    */
   settleUs: 10_000_000,
   settledHeadingSigmaRad: 0.05,
-  /** How well a copy keeps to true fixes is tested once, at this age. Before the first test no copy refutes a fix. */
-  provenUs: 15_000_000,
-  /** The middle one of the latest so many tests tells by how much the covariance of all copies has to grow. */
-  provenKept: 7,
   /** No reflection reaches so far, so such fixes are refuted more easily. */
   beyondReflectionsM: 80,
-  /**
-   * The first tests may have been taken on fixes that were led away already. Until there are more than so many, the copies
-   * count as being as good as they claim.
-   */
-  fewProven: 2,
-  /** From so many tests on copies count for as good as they were: most gyros are truer than the filter dares to believe. */
-  provenEnough: 5,
-  leastInflation: 0.25,
+  /** Fixes so far off are refuted by copies whose like have kept to true fixes for long. */
+  provenFloorM: 50,
   /** Squared offset, in units of its variance, that refutes a fix: four sigmas. */
   gate: 16,
   /** Reflections reach so far, and a smaller lie does no harm. */
@@ -41,6 +33,8 @@ export const DEFAULT_WITNESS_CONFIG = {
   /** So many refuted fixes in a row, over so long, prove the slip. */
   fixes: 3,
   forUs: 1_900_000,
+  /** Copies that rely on their like take longer: younger ones, who know better where the car is, may speak first. */
+  provenForUs: 5_900_000,
 };
 
 export type WitnessConfig = typeof DEFAULT_WITNESS_CONFIG;
@@ -54,12 +48,6 @@ export interface Slip {
   /** Where the car is by its own instruments. */
   ekf: DrEkf;
 }
-
-/** The median of a squared error in two dimensions, when the variance is right. */
-const MEDIAN_NIS = 2 * Math.LN2;
-
-/** The squared error to expect of the worst of five copies or a few more. */
-const WORST_NIS = 4.5;
 
 /** Share of a step after which the speed is read again: readings come a little early or late. */
 const SPEED_EVERY_STEP = 0.75;
@@ -91,8 +79,7 @@ export class Witnesses {
   /** Copies age only while the car drives: fixes that crawl away from a standing one would outlast them all. */
   private drivenUs = 0;
   private lastCalledUs = Number.NEGATIVE_INFINITY;
-  /** Squared errors of earlier copies at their test, in units of the variance that they claimed; latest last. */
-  private record: number[] = [];
+  private record: CopyRecord;
   /** Since when the filter has been sure of the heading; null while it isn't. */
   private sureSinceUs: number | null = null;
   private speedReadUs = Number.NEGATIVE_INFINITY;
@@ -108,12 +95,14 @@ export class Witnesses {
   /** For how long the car has driven straight. */
   private straightS = 0;
 
-  constructor(private readonly config: WitnessConfig) {}
+  constructor(private readonly config: WitnessConfig) {
+    this.record = new CopyRecord(config);
+  }
 
   /** The car's motion is measured another way from now on. */
   startOver(): void {
     this.clear();
-    this.record = [];
+    this.record = new CopyRecord(this.config);
   }
 
   clear(): void {
@@ -136,11 +125,12 @@ export class Witnesses {
       return;
     this.moveOn();
     this.lastCalledUs = this.drivenUs;
+    const last = this.list.at(-1);
     this.list.push(
       new Witness(ekf.clone(), fix, this.config, {
         calledUs: this.drivenUs,
-        deflation: this.deflation,
-        feltRad: this.list.at(-1)?.feltRad ?? 0,
+        deflation: this.record.following(last?.deflation),
+        feltRad: last?.feltRad ?? 0,
       }),
     );
   }
@@ -214,7 +204,7 @@ export class Witnesses {
   /** The oldest copy that has the car elsewhere than the filter does. */
   against(filter: DrEkf): DrEkf | null {
     this.moveOn();
-    const gate = this.inflation * this.config.gate;
+    const gate = this.record.inflation * this.config.gate;
     const elsewhere = ({ ekf, lost }: Witness) => {
       if (lost) return false;
       const dE = filter.east - ekf.east;
@@ -226,9 +216,13 @@ export class Witnesses {
 
   /** Compares a fix with all copies. The slip is told by the oldest one that has refuted the fixes for long enough. */
   hear(fix: LateFix, offRoads: boolean): Slip | null {
-    const { config, inflation } = this;
-    const gate = inflation * (offRoads ? config.offRoadGate : config.gate);
+    const { config, record } = this;
+    const { fixes, forUs, provenForUs } = config;
+    const { tUs } = fix;
+    const gate = record.inflation * (offRoads ? config.offRoadGate : config.gate);
     const floorM = offRoads ? config.offRoadFloorM : config.floorM;
+    const provenGate = offRoads ? config.offRoadGate : config.gate;
+    const provenFloorM = offRoads ? config.offRoadFloorM : config.provenFloorM;
     this.moveOn();
     if (this.pausedS > 0) return null;
     this.list = this.list.filter(({ lost, ekf }) => lost || ekf.psiSigma < config.headingSigmaRad);
@@ -237,50 +231,35 @@ export class Witnesses {
     let elderAgrees = false;
     for (const witness of this.list) {
       if (witness.lost && (course === null || !witness.findWay(fix, course))) continue;
-      const { awayM, sigmaM, nis, phoneTurned } = witness.testify(fix);
-      this.prove(witness, fix.tUs, nis);
-      const farGate = config.gate * this.farInflation(witness);
+      const { awayM, sigmaM, nis, provenNis, phoneTurned } = witness.testify(fix);
+      this.prove(witness, tUs, nis);
+      const farGate = config.gate * record.farInflation(witness.deflation);
       const far = (nis > gate && awayM >= floorM) || (nis > farGate && awayM >= config.beyondReflectionsM);
+      const farAsProven = provenNis !== null && provenNis > provenGate && awayM >= provenFloorM;
       // Fixes that left the car left all copies. One alone was made of a filter that reflections had turned.
-      const refutes = far && !elderAgrees && (offRoads || !phoneTurned);
+      const mayRefute = !elderAgrees && (offRoads || !phoneTurned);
       if (nis <= gate && awayM < floorM) elderAgrees = true;
-      if (witness.insists(refutes, fix.tUs, config)) {
-        slip ??= { sinceUs: witness.sinceUs, slippedM: awayM, sigmaM, ekf: witness.ekf };
+      const { refuted, refutedAsProven } = witness;
+      const insists = refuted.lasts(far && mayRefute, tUs, fixes, forUs);
+      if (refutedAsProven.lasts(farAsProven && mayRefute, tUs, fixes, provenForUs) || insists) {
+        const ekf = insists ? witness.ekf : witness.asGoodAsOthers(fix, awayM);
+        slip ??= { sinceUs: witness.sinceUs, slippedM: awayM, sigmaM, ekf };
       }
     }
     return slip;
   }
 
   private prove(witness: Witness, tUs: number, nis: number): void {
-    if (witness.proven || tUs - witness.sinceUs < this.config.provenUs) return;
+    const { provenUs, provenForLongUs, provenScaleSigma } = this.config;
+    const ageUs = tUs - witness.sinceUs;
+    const soon = !witness.proven && ageUs >= provenUs;
+    const forLong = !witness.provenForLong && ageUs >= provenForLongUs;
+    if (!soon && !forLong) return;
+    if (soon) this.record.noteSoon(nis);
+    else if (witness.scaleSigma <= provenScaleSigma) this.record.noteForLong(nis);
     witness.proven = true;
-    this.record = [...this.record, nis].slice(-this.config.provenKept);
-    // False fixes only make copies look worse, so each keeps the best figure that it ever had.
-    for (const each of this.list) each.deflation = Math.min(each.deflation, this.deflation);
-  }
-
-  /**
-   * Instruments can be worse than the filter believes: wheels whose tyres are not known yet, a phone that slides in its
-   * mount. Then copies have been off for a while, and the next ones have to be farther from a fix to refute it.
-   */
-  private get inflation(): number {
-    const { record } = this;
-    if (record.length === 0) return Number.POSITIVE_INFINITY;
-    const middle = record.toSorted((a, b) => a - b)[(record.length - 1) >> 1];
-    return Math.max(1, middle / MEDIAN_NIS);
-  }
-
-  /** In place of `inflation`, for fixes beyond all reflections. */
-  private farInflation({ deflation }: Witness): number {
-    const early = this.record.length > 0 && this.record.length <= this.config.fewProven;
-    return early || deflation < 1 ? deflation : this.inflation;
-  }
-
-  /** How much truer than claimed even the worst of the copies before was. */
-  private get deflation(): number {
-    const { provenEnough, leastInflation } = this.config;
-    if (this.record.length < provenEnough) return 1;
-    return Math.min(1, Math.max(leastInflation, Math.max(...this.record) / WORST_NIS));
+    witness.provenForLong = forLong;
+    for (const each of this.list) each.deflation = this.record.best(each.deflation);
   }
 
   private moveOn(): void {
