@@ -29,6 +29,8 @@ export interface Deflation {
   forLong: number;
 }
 
+export const NOTHING_PROVEN: Deflation = { soon: 1, forLong: 1 };
+
 /** The median of a squared error in two dimensions, when the variance is right. */
 const MEDIAN_NIS = 2 * Math.LN2;
 

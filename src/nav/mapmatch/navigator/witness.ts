@@ -1,7 +1,7 @@
 import { wrapAngle } from '../../geo/angle';
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import { type DrEkf, IX } from '../ekf';
-import type { Deflation } from './copyRecord';
+import { type Deflation, NOTHING_PROVEN } from './copyRecord';
 
 /** The last fix that the filter took before it was copied. */
 export interface FirstFix {
@@ -59,18 +59,22 @@ export const DEFAULT_WITNESS = {
   headingSigmaRad: 0.1,
 };
 
-/** Error of a receiver's velocity between high houses. */
-const VELOCITY_SIGMA_MPS = 0.6;
-
 /** A receiver's course is hardly truer than that. */
 const COURSE_SIGMA_RAD = 0.03;
 
 /** How far a car may turn while nobody looks. */
 const ANY_TURN_RAD = 1.5;
 
-/** A receiver's speed and course are late, so they are compared while neither changes by more between two fixes. */
-const STRAIGHT_RAD = 0.05;
-const STEADY_MPS = 0.5;
+/** Over so long fixes tell how fast they leave a copy. */
+const DRIFT_S = 8;
+
+/** How far a fix lies from a copy, and from where the courses of the fixes led. */
+interface Offset {
+  e: number;
+  n: number;
+  ledE: number;
+  ledN: number;
+}
 
 /** Fixes in a row. */
 class Streak {
@@ -104,6 +108,8 @@ export class Witness {
 
   /** Nobody knows how the car turned while the phone was silent. */
   lost = false;
+  /** It was so once. */
+  wasLost = false;
 
   /** How much the heading has turned since the courses of the fixes agreed with it. */
   feltRad: number;
@@ -113,18 +119,18 @@ export class Witness {
   readonly scaleSigma: number;
   /** By how much the course of the latest fix turned away from the copy's heading. */
   private turnedRad = 0;
-  /** How fast the fixes leave the copy by their own speed and course, m/s. */
+  /** How fast the fixes leave the copy, m/s. */
   private readonly drift = { e: 0, n: 0 };
-  /** How far the latest fix lay from the copy, and from where the courses of the fixes led. */
-  private offset = { e: 0, n: 0, ledE: 0, ledN: 0 };
-  /** The copy's covariance when the phone fell silent, until a fix tells how the car turned. */
-  private beforePause: Float64Array | null = null;
+  /** Of the latest fix, and its time. */
+  private offset: Offset = { e: 0, n: 0, ledE: 0, ledN: 0 };
+  private offsetUs: number;
+  /** The copy's covariance when the phone fell silent. */
+  private readonly beforePause: Float64Array;
   /** Where the car's speed has brought it along the courses of the fixes. */
   private e: number;
   private n: number;
-  /** Its heading and speed at the latest fix. */
+  /** Its heading at the latest fix. */
   private psi: number;
-  private speed: number;
 
   constructor(
     readonly ekf: DrEkf,
@@ -137,10 +143,11 @@ export class Witness {
     this.feltRad = feltRad;
     ekf.doubtYawScale(config.yawScaleSigma);
     this.sinceUs = first.tUs;
+    this.offsetUs = first.tUs;
+    this.beforePause = ekf.P.slice();
     this.e = first.e;
     this.n = first.n;
     this.psi = ekf.psi;
-    this.speed = ekf.speed;
     // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes. After a short
     // way they tell nothing, and the scale is as sure as that of any car.
     const taughtSigma = (2 * first.sigmaM) / Math.max(1, first.distanceM);
@@ -166,37 +173,38 @@ export class Witness {
 
   /** The phone falls silent. */
   pause(): void {
-    if (!this.lost) this.beforePause = this.ekf.P.slice();
+    if (!this.lost) this.beforePause.set(this.ekf.P);
   }
 
-  /** The phone has been silent for so long that nobody knows how the car turned. */
+  /** The phone has been silent for so long that nobody knows how the car turned. What earlier copies proved no longer holds. */
   loseWay(): void {
-    this.lost = true;
+    this.lost = this.wasLost = true;
+    this.proven = this.provenForLong = true;
+    this.deflation = NOTHING_PROVEN;
   }
 
   /**
-   * A lost copy lets the fixes tell where the car is now and which way it drives: as far from them as before, as they led away
-   * then. Returns whether it knows its way again.
+   * A lost copy lets a fix tell where the car is now and which way it drives: as far from the fixes as before, as they led away
+   * then. Returns whether the fix could.
    */
   findWay(fix: LateFix, courseRad: number): boolean {
     const { ekf, offset, drift, config } = this;
-    if (this.beforePause) {
-      ekf.P.set(this.beforePause);
-      ekf.inflateHeading(ANY_TURN_RAD);
-      ekf.inflatePosition(fix.sigmaM);
-      this.beforePause = null;
-    }
+    const courseSigmaRad = hypot(config.agreedRad, fix.sigmaM / DRIFT_S / fix.speedMps);
+    if (courseSigmaRad >= config.headingSigmaRad) return false;
+    ekf.P.set(this.beforePause);
+    ekf.inflateHeading(ANY_TURN_RAD);
+    ekf.inflatePosition(fix.sigmaM);
     const ownE = fix.speedMps * sin(courseRad) - drift.e;
     const ownN = fix.speedMps * cos(courseRad) - drift.n;
-    const courseSigmaRad = hypot(config.agreedRad, VELOCITY_SIGMA_MPS / fix.speedMps);
     ekf.updateHeading(atan2(ownE, ownN) - ekf.psi, courseSigmaRad);
     this.psi = ekf.psi;
     const [e, n] = this.placeNow(fix);
     ekf.shift(ekf.east - (e - offset.e), ekf.north - (n - offset.n));
     this.e = e - offset.ledE;
     this.n = n - offset.ledN;
-    this.lost = ekf.psiSigma >= config.headingSigmaRad;
-    return !this.lost;
+    this.offsetUs = fix.tUs;
+    this.lost = false;
+    return true;
   }
 
   /** Where the fix has the car by now. */
@@ -206,10 +214,10 @@ export class Witness {
   }
 
   testify(fix: LateFix): Testimony {
-    this.compareCourse(fix);
+    this.compareCourse(fix.courseRad);
     const { ekf, config, first } = this;
     const [e, n] = this.placeNow(fix);
-    this.offset = { e: e - ekf.east, n: n - ekf.north, ledE: e - this.e, ledN: n - this.n };
+    this.noteOffset({ e: e - ekf.east, n: n - ekf.north, ledE: e - this.e, ledN: n - this.n }, fix.tUs);
     const drivenM = fix.distanceM - first.distanceM;
     const driftM = this.driftShare * drivenM;
     const fixesM = hypot(fix.sigmaM, first.sigmaM);
@@ -225,6 +233,17 @@ export class Witness {
       provenNis: this.provenNis(fixesM, driftM),
       phoneTurned: explained && hypot(e - this.e, n - this.n) < ledM,
     };
+  }
+
+  private noteOffset(offset: Offset, tUs: number): void {
+    const dtS = (tUs - this.offsetUs) / 1_000_000;
+    const share = Math.min(1, dtS / DRIFT_S);
+    if (dtS > 0) {
+      this.drift.e += share * ((offset.e - this.offset.e) / dtS - this.drift.e);
+      this.drift.n += share * ((offset.n - this.offset.n) / dtS - this.drift.n);
+    }
+    this.offset = offset;
+    this.offsetUs = tUs;
   }
 
   /**
@@ -268,18 +287,12 @@ export class Witness {
    * A phone that turns in its mount feels it, so courses that part with a heading which has hardly turned were bent by
    * somebody else. A late course agrees in passing in any bend; so one that agrees only halves what was felt.
    */
-  private compareCourse({ courseRad, speedMps }: LateFix): void {
-    const { psi, speed } = this.ekf;
-    const feltRad = Math.abs(wrapAngle(psi - this.psi));
-    this.feltRad += feltRad;
+  private compareCourse(courseRad: number | null): void {
+    const { psi } = this.ekf;
+    this.feltRad += Math.abs(wrapAngle(psi - this.psi));
     this.psi = psi;
     if (courseRad === null) return;
     this.turnedRad = wrapAngle(courseRad - psi);
     if (Math.abs(this.turnedRad) < this.config.agreedRad) this.feltRad /= 2;
-    const steady = feltRad < STRAIGHT_RAD && Math.abs(speed - this.speed) < STEADY_MPS;
-    this.speed = speed;
-    if (!steady) return;
-    this.drift.e += (speedMps * sin(courseRad) - speed * sin(psi) - this.drift.e) / 4;
-    this.drift.n += (speedMps * cos(courseRad) - speed * cos(psi) - this.drift.n) / 4;
   }
 }

@@ -259,7 +259,9 @@ export class Witnesses {
     else if (witness.scaleSigma <= provenScaleSigma) this.record.noteForLong(nis);
     witness.proven = true;
     witness.provenForLong = forLong;
-    for (const each of this.list) each.deflation = this.record.best(each.deflation);
+    for (const each of this.list) {
+      if (!each.wasLost) each.deflation = this.record.best(each.deflation);
+    }
   }
 
   private moveOn(): void {
