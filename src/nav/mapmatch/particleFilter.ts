@@ -44,7 +44,7 @@ export class ParticleFilter {
   }
 
   get isActive(): boolean {
-    return this.state.active;
+    return this.state.cloud.isActive;
   }
 
   /** Whether the car hardly turned over the last ten metres. */
@@ -73,18 +73,18 @@ export class ParticleFilter {
   /** Follows a move of the frame's origin, after the graph was given the new frame. */
   reframe(eastM: number, northM: number): void {
     const s = this.state;
-    const { p } = s;
+    const { p } = s.cloud;
     for (let i = 0; i < p.size; i++) {
       if (p.offRoad[i] === 1) {
         p.e[i] -= eastM;
         p.n[i] -= northM;
-      } else if (s.active) {
+      } else if (s.cloud.isActive) {
         alignToRoad(p, i, this.graph.edge(p.edge[i]));
       }
     }
     shiftSearchRegion(s, eastM, northM);
     s.unsettled?.elsewhere?.shift(eastM, northM);
-    s.output = null;
+    s.cloud.changed();
   }
 
   /** Somebody has told where the car is, so it is in none of the other places that were possible before. */
@@ -93,39 +93,35 @@ export class ParticleFilter {
   }
 
   stop(): void {
-    this.state.active = false;
-    this.state.output = null;
+    this.state.cloud.stop();
   }
 
   /** Takes every chunk of odometry, also while no cloud is held: a later start builds on its totals. */
   onOdometry(chunk: OdometryChunk, prior: FilterPrior | null): void {
     const s = this.state;
-    const { config, car } = s;
+    const { config, car, cloud, due } = s;
     car.read(chunk);
-    if (!s.active || (chunk.stopped && !s.movedSinceEval)) return;
+    if (!cloud.isActive || (chunk.stopped && !due.hasMoved)) return;
 
     const startMs = this.nowMs();
     if (chunk.stopped) {
       weighByRoad(s, prior, true);
     } else {
-      s.movedSinceEval = true;
+      due.moved();
       car.logTurn();
       const uTurn = Math.abs(car.turnOver(config.uTurnWindowM)) >= config.uTurnTurnRad;
       propagate(s, chunk, uTurn);
-      if (car.distanceM >= s.nextEvalM) {
-        s.nextEvalM = car.distanceM + config.evalIntervalM;
-        weighByRoad(s, prior, false);
-      }
-      if (car.distanceM >= s.nextWorkingSetM) updateWorkingSet(s);
+      if (due.takeWeighing(car.distanceM)) weighByRoad(s, prior, false);
+      if (due.needsTiles(car.distanceM)) updateWorkingSet(s);
     }
-    s.output = null;
+    cloud.changed();
     this.record(this.nowMs() - startMs);
   }
 
   /** False when the fix lies far from every particle: the car was lost, and the cloud has to start again. */
   onFix(fix: FilterFix): boolean {
-    const { active, fixSpacing, car } = this.state;
-    if (!active || fixSpacing.isTooSoon(fix.coarse, car.distanceM)) return true;
+    const { cloud, fixSpacing, car } = this.state;
+    if (!cloud.isActive || fixSpacing.isTooSoon(fix.coarse, car.distanceM)) return true;
     const startMs = this.nowMs();
     const found = weighByFix(this.state, fix);
     this.record(this.nowMs() - startMs);
@@ -147,7 +143,7 @@ export class ParticleFilter {
   }
 
   offRoadWeight(): number {
-    return offRoadWeight(this.state.p);
+    return offRoadWeight(this.state.cloud.p);
   }
 
   directionShare(headingRad: number, toleranceRad: number): number {

@@ -1,7 +1,7 @@
 import { rad } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
 import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particleFilter';
-import type { FilterOutput, PlacedCluster } from '../particles/cloud';
+import type { FilterOutput, PlacedCluster } from '../particles/filterOutput';
 
 const ROAD_SEARCH = { radiusM: 80, toleranceRad: rad(60) };
 /** The dot stays on its road while that lies no more than this farther than the nearest one. */

@@ -1,8 +1,8 @@
 import { circularSpread, wrap } from '../../geo/angle';
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
-import type { Cluster } from './cloud';
+import type { Cluster } from './filterOutput';
+import type { Particles } from './particles';
 import type { FilterState } from './state';
-import type { Particles } from './store';
 import { byWeight } from './weights';
 
 /** What little weight remains once this much is in clusters is of no use to anyone. */
@@ -15,15 +15,15 @@ let members = new Int32Array(0);
 /** The cloud as clusters, heaviest first. Each grows round the heaviest particle that is still left. */
 export function findClusters(s: FilterState): Cluster[] {
   const { clusterRadiusM, clusterHeadingRad, maxClusters } = s.config;
-  const { e, n, psi } = s.p;
+  const { e, n, psi } = s.cloud.p;
   const radius2 = clusterRadiusM * clusterRadiusM;
-  if (rest.length < s.p.size) {
-    rest = new Int32Array(s.p.size);
-    members = new Int32Array(s.p.size);
+  if (rest.length < s.cloud.p.size) {
+    rest = new Int32Array(s.cloud.p.size);
+    members = new Int32Array(s.cloud.p.size);
   }
-  rest.set(byWeight(s.p));
+  rest.set(byWeight(s.cloud.p));
   const clusters: Cluster[] = [];
-  let left = s.p.size;
+  let left = s.cloud.p.size;
   let gathered = 0;
   while (left > 0 && clusters.length < maxClusters && gathered < ENOUGH) {
     const seed = rest[0];
@@ -40,7 +40,7 @@ export function findClusters(s: FilterState): Cluster[] {
     // A seed without a place is near to nothing, not even to itself: it must not come up for ever.
     if (joined === 0) break;
     left = kept;
-    const cluster = summarize(s.p, members, joined);
+    const cluster = summarize(s.cloud.p, members, joined);
     if (!(cluster.weight > 0)) break;
     clusters.push(cluster);
     gathered += cluster.weight;

@@ -3,9 +3,10 @@ import type { FilterState } from './state';
 
 /** Marks a turn of the car, complete by now, that hardly any particle found a road for. */
 export function checkLostTurn(s: FilterState): void {
-  const { p, config, car } = s;
+  const { config, car } = s;
+  const { p } = s.cloud;
   const carTurn = car.turnSinceStraightRad;
-  if (config.lostTurnRad <= 0 || !s.resolved || Math.abs(carTurn) < config.lostTurnRad) return;
+  if (config.lostTurnRad <= 0 || !s.cloud.isResolved || Math.abs(carTurn) < config.lostTurnRad) return;
   if (!car.knowsTurnSinceStraight || car.speedMps < config.offRoadSpeed.freeMps) return;
   let matching = 0;
   for (let i = 0; i < p.size; i++) {

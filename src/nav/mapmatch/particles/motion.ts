@@ -14,7 +14,8 @@ const MAX_CACHED_EXITS = 20000;
 
 /** Moves every particle by one chunk; after a U-turn of the car some of them turn round. */
 export function propagate(s: FilterState, chunk: OdometryChunk, uTurn: boolean): void {
-  const { p, random, config } = s;
+  const { random, config } = s;
+  const { p } = s.cloud;
   const { dsM, dpsiRad, reverse } = chunk;
   const seconds = Math.max(0, chunk.t1Us - chunk.t0Us) / 1e6;
   const walk = config.dksWalk > 0 && dsM > 0 ? config.dksWalk * Math.sqrt(seconds) : 0;
@@ -39,7 +40,7 @@ export function propagate(s: FilterState, chunk: OdometryChunk, uTurn: boolean):
 }
 
 /** Speeds part slowly, as those of cars do that were together at a light. */
-function driftSpeeds({ p, random, config, speedsDiffer }: FilterState, seconds: number): void {
+function driftSpeeds({ cloud: { p }, random, config, speedsDiffer }: FilterState, seconds: number): void {
   const kept = speedsDiffer ? exp(-seconds / config.ownSpeedS) : 0;
   const fresh = Math.sqrt(1 - kept * kept);
   for (let i = 0; i < p.size; i++) p.faster[i] = kept * p.faster[i] + fresh * random.gauss();
@@ -47,7 +48,7 @@ function driftSpeeds({ p, random, config, speedsDiffer }: FilterState, seconds: 
 
 /** A reversing car moves against the way it faces, which is what `dir` tells. */
 function moveOnRoad(s: FilterState, i: number, step: number, reverse: boolean): void {
-  const { p } = s;
+  const { p } = s.cloud;
   const travel = reverse ? -p.dir[i] : p.dir[i];
   const edge = s.graph.edge(p.edge[i]);
   const along = p.offset[i] + travel * step;
@@ -66,7 +67,8 @@ function crossJunctions(
   from: { edge: RoadEdge; travel: number; along: number },
   reverse: boolean,
 ): void {
-  const { p, graph } = s;
+  const { graph } = s;
+  const { p } = s.cloud;
   let { edge, travel, along } = from;
   let length = edgeLength(edge);
   for (let crossings = 0; (along > length || along < 0) && crossings < MAX_CROSSINGS; crossings++) {
@@ -140,7 +142,8 @@ function exitWeight(s: FilterState, exit: RoadExit, way: { reverse: boolean; onl
 
 /** `step` is negative in reverse. */
 function moveFreely(s: FilterState, i: number, step: number, dpsiRad: number): void {
-  const { p, random, config } = s;
+  const { random, config } = s;
+  const { p } = s.cloud;
   const turn = dpsiRad + config.offRoadHeadingNoise * Math.sqrt(Math.abs(step)) * random.gauss();
   const middle = p.psi[i] + turn / 2;
   p.e[i] += step * sin(middle);
@@ -151,7 +154,8 @@ function moveFreely(s: FilterState, i: number, step: number, dpsiRad: number): v
 }
 
 function snapToRoad(s: FilterState, i: number): void {
-  const { p, config } = s;
+  const { config } = s;
+  const { p } = s.cloud;
   const road = s.graph.edgesNear(p.e[i], p.n[i], config.snapRadiusM)[0];
   if (!road) return;
   for (const dir of [1, -1] as const) {

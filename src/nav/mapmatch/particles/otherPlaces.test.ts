@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { OtherPlaces } from './otherPlaces';
-import { Particles } from './store';
+import { Particles } from './particles';
 
 test('other places drive and turn as the car does, so one that faces another way gets ever farther off', () => {
   const cloud = new Particles(2);

@@ -1,7 +1,7 @@
 import { cos, sin } from '../../geo/portableMath';
 import type { OdometryChunk } from '../odometry';
+import type { Particles } from './particles';
 import { reachM } from './reach';
-import type { Particles } from './store';
 
 /**
  * Where else the car may be: the cloud as it was when that was last unsure. Each place drives on as the car does, whatever

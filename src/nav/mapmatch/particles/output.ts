@@ -1,11 +1,11 @@
-import type { Cluster, FilterOutput, MapMatchState, PlacedCluster } from './cloud';
 import { findClusters } from './clusters';
+import type { Cluster, FilterOutput, MapMatchState, PlacedCluster } from './filterOutput';
 import { reachM } from './reach';
 import type { FilterState } from './state';
 import { unsettledM } from './unsettled';
 import { offRoadWeight } from './weights';
 
-export type { FilterOutput, MapMatchState } from './cloud';
+export type { FilterOutput, MapMatchState } from './filterOutput';
 
 /** A cluster as the navigator publishes it: in degrees, perhaps with the point of a road to draw the car on. */
 export interface MapMatchCluster extends Omit<PlacedCluster, 'e' | 'n'> {
@@ -33,19 +33,19 @@ const PUBLISHED_CLUSTERS = 5;
  * seen on one road: so asking is part of a drive, and a replay has to ask at the same moments.
  */
 export function currentOutput(s: FilterState, updateMs: number): FilterOutput {
-  if (!s.active) return { state: 'off', clusters: [], particles: s.p.size, updateMs };
-  if (!s.output) {
-    const clusters = findClusters(s);
-    const state = judge(s, clusters[0]);
-    if (state === 'tracking') s.resolved = true;
-    s.output = {
-      state: s.resolved ? state : 'init',
-      clusters: clusters.slice(0, PUBLISHED_CLUSTERS).map(cluster => placed(s, cluster)),
-      particles: s.p.size,
-      updateMs,
-    };
-  }
-  return s.output;
+  const { cloud } = s;
+  const particles = cloud.p.size;
+  if (!cloud.isActive) return { state: 'off', clusters: [], particles, updateMs };
+  if (cloud.output) return cloud.output;
+  const clusters = findClusters(s);
+  const state = judge(s, clusters[0]);
+  if (state === 'tracking') cloud.found();
+  return cloud.summedUp({
+    state: cloud.isResolved ? state : 'init',
+    clusters: clusters.slice(0, PUBLISHED_CLUSTERS).map(cluster => placed(s, cluster)),
+    particles,
+    updateMs,
+  });
 }
 
 function placed(s: FilterState, cluster: Cluster): PlacedCluster {
@@ -59,7 +59,7 @@ function placed(s: FilterState, cluster: Cluster): PlacedCluster {
     headingRad: cluster.headingRad,
     headingSpreadRad: cluster.headingSpreadRad,
     spreadM: cluster.spreadM,
-    reachM: Math.max(leastM, reachM(s.p, cluster.e, cluster.n)),
+    reachM: Math.max(leastM, reachM(s.cloud.p, cluster.e, cluster.n)),
     covariance: [ee + moreVar, en, nn + moreVar],
     edge: cluster.edge,
     particles: cluster.particles,
@@ -68,7 +68,7 @@ function placed(s: FilterState, cluster: Cluster): PlacedCluster {
 
 function judge(s: FilterState, heaviest: Cluster | undefined): MapMatchState {
   const { trackingWeight, trackingSpreadM } = s.config;
-  if (offRoadWeight(s.p) > 0.5) return 'offroad';
+  if (offRoadWeight(s.cloud.p) > 0.5) return 'offroad';
   const known = heaviest && heaviest.weight >= trackingWeight && heaviest.spreadM <= trackingSpreadM;
   return known ? 'tracking' : 'multimodal';
 }

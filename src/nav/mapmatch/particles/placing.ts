@@ -2,7 +2,7 @@ import { wrap } from '../../geo/angle';
 import { atan2 } from '../../geo/portableMath';
 import { Oneway } from '../graph/graphFormat';
 import type { RoadEdge } from '../graph/graphRecords';
-import type { Particles } from './store';
+import type { Particles } from './particles';
 
 export function edgeLength(edge: RoadEdge): number {
   return edge.cum[edge.cum.length - 1];

@@ -23,7 +23,11 @@ export interface DominantPose {
 }
 
 /** Share of the weight that faces within the tolerance of the heading. */
-export function directionShare({ p }: FilterState, headingRad: number, toleranceRad: number): number {
+export function directionShare(
+  { cloud: { p } }: FilterState,
+  headingRad: number,
+  toleranceRad: number,
+): number {
   let facing = 0;
   for (let i = 0; i < p.size; i++) {
     if (Math.abs(wrap(p.psi[i] - headingRad)) <= toleranceRad) facing += p.w[i];
@@ -32,7 +36,8 @@ export function directionShare({ p }: FilterState, headingRad: number, tolerance
 }
 
 export function dominantPose(s: FilterState): DominantPose {
-  const { p, config } = s;
+  const { config } = s;
+  const { p } = s.cloud;
   const all = sumFacing(s, 0, Number.POSITIVE_INFINITY);
   let headingRad = atan2(all.sin, all.cos);
   let sum = all;
@@ -61,7 +66,7 @@ export function dominantPose(s: FilterState): DominantPose {
   };
 }
 
-function sumFacing({ p }: FilterState, headingRad: number, toleranceRad: number) {
+function sumFacing({ cloud: { p } }: FilterState, headingRad: number, toleranceRad: number) {
   const sum = { weight: 0, e: 0, n: 0, sin: 0, cos: 0 };
   for (let i = 0; i < p.size; i++) {
     if (Math.abs(wrap(p.psi[i] - headingRad)) > toleranceRad) continue;
@@ -83,7 +88,8 @@ export interface Straightness {
 
 /** Weight of the particles on straight road. */
 export function straightRoadWeight(s: FilterState, straightness: Straightness): number {
-  const { p, graph } = s;
+  const { graph } = s;
+  const { p } = s.cloud;
   let sum = 0;
   for (let i = 0; i < p.size; i++) {
     if (p.offRoad[i] === 0 && isStraightAround(s, i, graph.edge(p.edge[i]), straightness)) {
@@ -94,7 +100,7 @@ export function straightRoadWeight(s: FilterState, straightness: Straightness): 
 }
 
 function isStraightAround(
-  { p }: FilterState,
+  { cloud: { p } }: FilterState,
   i: number,
   edge: RoadEdge,
   straightness: Straightness,
@@ -123,7 +129,8 @@ export function roadHeading(
   s: FilterState,
   where: Circle & Straightness & { nodeMarginM: number },
 ): RoadHeading | null {
-  const { p, graph } = s;
+  const { graph } = s;
+  const { p } = s.cloud;
   let weight = 0;
   let facingE = 0;
   let facingN = 0;
@@ -148,8 +155,8 @@ export function roadHeading(
 }
 
 /** The cloud by directed edge, heaviest first; beyond `most` entries the rest is summed into the last one. */
-export function roadWeights({ p, active }: FilterState, most: number): RoadWeight[] {
-  if (!active) return [];
+export function roadWeights({ cloud: { p, isActive } }: FilterState, most: number): RoadWeight[] {
+  if (!isActive) return [];
   const groups = new Map<number, { edge: number | null; dir: number; weight: number; offset: number }>();
   let group = { edge: null as number | null, dir: 0, weight: 0, offset: 0 };
   let groupKey = Number.NaN;
@@ -242,7 +249,7 @@ export interface ParticleView {
 }
 
 /** The heaviest particles, heaviest first. */
-export function heaviestParticles({ p }: FilterState, most: number): ParticleView[] {
+export function heaviestParticles({ cloud: { p } }: FilterState, most: number): ParticleView[] {
   const chosen = byWeight(p).subarray(0, Math.min(most, p.size));
   return Array.from(chosen, i => ({
     e: p.e[i],

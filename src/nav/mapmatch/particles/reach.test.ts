@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { Particles } from './particles';
 import { reachM } from './reach';
 import { Rng } from './rng';
-import { Particles } from './store';
 import { normalize } from './weights';
 
 test('two thirds of the cloud lie within its reach, as a plain search finds it', () => {

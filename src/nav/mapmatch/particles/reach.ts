@@ -1,4 +1,4 @@
-import type { Particles } from './store';
+import type { Particles } from './particles';
 
 /** An accuracy promises two of three places. */
 const SHARE = 0.68;

@@ -6,7 +6,7 @@ import type { Circle, FilterState, RoadSpan, RoadSpans } from './state';
 
 /** Until the car is found: where it must be, however it faces. */
 export function setSearchRegion(s: FilterState, circle: Circle): void {
-  if (s.resolved) return;
+  if (s.cloud.isResolved) return;
   s.region = {
     e: circle.e,
     n: circle.n,
@@ -23,7 +23,8 @@ export function shiftSearchRegion(s: FilterState, eastM: number, northM: number)
 
 /** Throws a few particles anew over the region, which widens by what was driven since it was set. */
 export function reinjectInRegion(s: FilterState): void {
-  const { region, config, random, p } = s;
+  const { region, config, random } = s;
+  const { p } = s.cloud;
   if (!region || config.initReinjectShare <= 0) return;
   const radiusM = Math.min(
     config.unknownMaxRadiusM,
@@ -113,6 +114,6 @@ export function placeAlong(s: FilterState, i: number, roads: RoadSpans, cursor: 
   const span = roads.spans[k];
   const edge = s.graph.edge(span.edge);
   const offset = clamp(span.fromM + along - roads.starts[k], span.fromM, span.toM);
-  putOnRoad(s.p, i, { edge, dir, offset });
+  putOnRoad(s.cloud.p, i, { edge, dir, offset });
   return isAgainstOneway(edge, dir);
 }

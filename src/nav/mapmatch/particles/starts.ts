@@ -7,7 +7,6 @@ import { freshHistory } from './particleTurns';
 import { edgeLength, headingAlong, isAgainstOneway, putOnRoad } from './placing';
 import { placeAlong, roadsIn, setSearchRegion } from './searchRegion';
 import type { Circle, FilterState } from './state';
-import { Particles } from './store';
 import { startUnsettled } from './unsettled';
 import { normalize } from './weights';
 import { updateWorkingSet } from './workingSet';
@@ -48,10 +47,9 @@ export function startAround(
   { parkedOffRoad = false, penalizeOneway = false, unverified = false }: StartOptions,
 ): void {
   const { config, random } = s;
-  resize(s, config.particles);
+  s.cloud.begin(config.particles, { headingKnown: true });
   begin(s, totals);
-  s.resolved = true;
-  const { p } = s;
+  const { p } = s.cloud;
   const radiusM = clamp(config.initSigmas * pose.posSigma, config.initMinRadiusM, MAX_RADIUS_M);
   const candidates = candidatesNear(s, pose, radiusM);
   const offRoadShare = parkedOffRoad ? config.parkedOffRoadShare : config.offRoadShare;
@@ -100,7 +98,7 @@ function candidatesNear(s: FilterState, pose: FilterPrior, radiusM: number): Can
   return candidates;
 }
 
-function poseFit({ p, config }: FilterState, i: number, pose: FilterPrior): number {
+function poseFit({ cloud: { p }, config }: FilterState, i: number, pose: FilterPrior): number {
   const positionVar = square(pose.posSigma) + square(config.laneSigmaM);
   const headingVar = square(pose.psiSigma) + square(config.roadSigmaRad);
   const away = square(p.e[i] - pose.e) + square(p.n[i] - pose.n);
@@ -115,11 +113,11 @@ export function startAnywhere(s: FilterState, circle: Circle, totals: OdometryTo
   const radiusM = Math.max(config.initMinRadiusM, circle.radiusM);
   const roads = roadsIn(s, { e, n, radiusM });
   const wanted = Math.round((2 * roads.totalM) / config.initSpacingM);
-  resize(s, Math.min(config.maxParticles, Math.max(config.particles, wanted)));
+  const size = Math.min(config.maxParticles, Math.max(config.particles, wanted));
+  s.cloud.begin(size, { headingKnown: false });
   begin(s, totals);
-  s.resolved = false;
   setSearchRegion(s, circle);
-  const { p } = s;
+  const { p } = s.cloud;
   const offRoad = roads.totalM > 0 ? Math.ceil(config.offRoadShare * p.size) : p.size;
 
   const spacing = (2 * roads.totalM) / Math.max(1, p.size - offRoad);
@@ -146,19 +144,10 @@ export function startAnywhere(s: FilterState, circle: Circle, totals: OdometryTo
   return true;
 }
 
-function resize(s: FilterState, size: number): void {
-  if (s.p.size !== size) s.p = new Particles(size);
-  if (s.spare.size !== size) s.spare = new Particles(size);
-}
-
 function begin(s: FilterState, totals: OdometryTotals): void {
-  s.active = true;
-  s.output = null;
   s.car.restart(totals);
   s.fixSpacing.restart();
-  s.nextEvalM = totals.distanceM + s.config.evalIntervalM;
-  s.nextWorkingSetM = totals.distanceM;
-  s.movedSinceEval = false;
+  s.due.restart(totals.distanceM);
   // A turn that the cloud before it lost is no news any more.
   takeLostTurn(s);
 }

@@ -1,11 +1,11 @@
 import type { RoadExit, RoadGraph } from '../graph/graphRecords';
-import type { FilterOutput } from './cloud';
+import { Cloud } from './cloud';
 import type { MapMatchConfig } from './config';
+import { DueWork } from './dueWork';
 import { FixSpacing } from './fixSpacing';
 import { Odometer } from './odometer';
 import type { OtherPlaces } from './otherPlaces';
 import { Rng } from './rng';
-import { Particles } from './store';
 
 export interface Circle {
   e: number;
@@ -50,12 +50,7 @@ export interface FilterState {
   readonly config: MapMatchConfig;
   readonly random: Rng;
 
-  p: Particles;
-  /** Resampling writes here, then the two stores change places. */
-  spare: Particles;
-  active: boolean;
-  /** False from a start with unknown heading until the car was found on one road. */
-  resolved: boolean;
+  readonly cloud: Cloud;
 
   /** Where an unresolved start searches, and the odometer when that was last said. */
   region: (Circle & { atM: number }) | null;
@@ -68,12 +63,8 @@ export interface FilterState {
 
   lostTurn: boolean;
 
-  nextEvalM: number;
-  nextWorkingSetM: number;
+  readonly due: DueWork;
   readonly fixSpacing: FixSpacing;
-  movedSinceEval: boolean;
-
-  output: FilterOutput | null;
   readonly exitCache: Map<number, ExitChoice>;
 }
 
@@ -82,21 +73,15 @@ export function newState(graph: RoadGraph, config: MapMatchConfig): FilterState 
     graph,
     config,
     random: new Rng(config.seed),
-    p: new Particles(config.particles),
-    spare: new Particles(config.particles),
-    active: false,
-    resolved: true,
+    cloud: new Cloud(config.particles),
     region: null,
     regionSpans: null,
     car: new Odometer(config),
     speedsDiffer: false,
     unsettled: null,
     lostTurn: false,
-    nextEvalM: 0,
-    nextWorkingSetM: 0,
+    due: new DueWork(config),
     fixSpacing: new FixSpacing(config),
-    movedSinceEval: false,
-    output: null,
     exitCache: new Map(),
   };
 }

@@ -36,7 +36,7 @@ function rememberOthers(s: FilterState, unsettled: Unsettled): void {
   if (!heaviest) return;
   const { e, n } = heaviest;
   const rememberedM = unsettled.elsewhere?.reachM(e, n) ?? 0;
-  if (rememberedM < reachM(s.p, e, n)) unsettled.elsewhere = new OtherPlaces(s.p);
+  if (rememberedM < reachM(s.cloud.p, e, n)) unsettled.elsewhere = new OtherPlaces(s.cloud.p);
 }
 
 /** A satellite fix has told where the car is. */

@@ -19,7 +19,8 @@ export interface FilterFix {
 
 /** Weighs the cloud by a fix. False when the fix lies far from every particle: the car was lost. */
 export function weighByFix(s: FilterState, fix: FilterFix): boolean {
-  const { p, config } = s;
+  const { config } = s;
+  const { p } = s.cloud;
   s.fixSpacing.counted(fix.coarse, s.car.distanceM);
   if (!fix.coarse) settle(s);
   const sigma = fix.coarse
@@ -40,14 +41,15 @@ export function weighByFix(s: FilterState, fix: FilterFix): boolean {
   if (nearest > config.lostSigmas * sigma + config.laneHalfWidthM) return false;
   normalize(p);
   maybeResample(s);
-  s.output = null;
+  s.cloud.changed();
   return true;
 }
 
 /** Weighs the cloud by how the roads turned against how the car turned, and by the dead-reckoned pose. */
 export function weighByRoad(s: FilterState, prior: FilterPrior | null, stopped: boolean): void {
-  const { p, config, car } = s;
-  s.movedSinceEval = false;
+  const { config, car } = s;
+  const { p } = s.cloud;
+  s.due.weighed();
   const straight = stopped || car.isStraight;
   const compare = straight || car.sinceComparedM >= config.maxCompareM;
   const byTurn = compare && car.knowsTurnSinceCompared;
@@ -76,7 +78,7 @@ export function weighByRoad(s: FilterState, prior: FilterPrior | null, stopped: 
 }
 
 /** The heading only counts on a straight: in a bend, road and car differ by where along it each one is. */
-function weighByPrior({ p, config }: FilterState, prior: FilterPrior, straight: boolean): void {
+function weighByPrior({ cloud: { p }, config }: FilterState, prior: FilterPrior, straight: boolean): void {
   const headingVar = square(config.absHeadingInflation * prior.psiSigma) + square(config.roadSigmaRad);
   const positionVar = square(
     Math.max(config.ekfPositionInflation * prior.posSigma, config.ekfPositionFloorM),
@@ -92,8 +94,8 @@ function weighByPrior({ p, config }: FilterState, prior: FilterPrior, straight: 
 }
 
 /** Being off the roads is likely in a yard and absurd at speed. Before the car is found it is neither. */
-function offRoadPenalty({ config, resolved, car: { speedMps } }: FilterState): number {
+function offRoadPenalty({ config, cloud, car: { speedMps } }: FilterState): number {
   const { freeMps, fullMps, factor } = config.offRoadSpeed;
-  const fast = resolved ? clamp((speedMps - freeMps) / (fullMps - freeMps), 0, 1) : 0;
+  const fast = cloud.isResolved ? clamp((speedMps - freeMps) / (fullMps - freeMps), 0, 1) : 0;
   return config.offRoadLogPenalty * (1 + (factor - 1) * fast);
 }

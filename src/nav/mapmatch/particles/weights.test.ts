@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { Particles } from './particles';
 import { Rng } from './rng';
-import { Particles } from './store';
 import { heaviestFirst, normalize } from './weights';
 
 it('draws the same numbers for ever, or recorded drives would no longer replay', () => {

@@ -1,5 +1,5 @@
 import { exp, log } from '../../geo/portableMath';
-import type { Particles } from './store';
+import type { Particles } from './particles';
 
 /** Makes the weights sum to 1; when none is left, all count alike. */
 export function normalize(p: Particles): void {
