@@ -19,15 +19,9 @@ import type {
   NavMode,
   NavPose,
 } from './navigator/records';
+import type { NavRoadGraph } from './navigator/roads';
 import { answerPose, setPosition, startFromPose } from './navigator/starts';
-import {
-  gnssLagS,
-  type NavRoadGraph,
-  type NavState,
-  newNavState,
-  restsOnStoredPose,
-  sinceTrustedM,
-} from './navigator/state';
+import { gnssLagS, type NavState, newNavState, restsOnStoredPose, sinceTrustedM } from './navigator/state';
 import type { MapMatchConfig, ParticleFilter } from './particleFilter';
 
 /**
@@ -151,6 +145,6 @@ export class Navigator {
 
   /** Its lists of durations are for statistics. */
   get mapMatcher(): ParticleFilter | null {
-    return this.s.map.matcher;
+    return this.s.map.roads.matcher;
   }
 }

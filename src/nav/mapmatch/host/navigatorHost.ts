@@ -4,7 +4,7 @@ import type { EngineState, NavFix, NavSpeed, WheelSample } from '../inputs';
 import type { Navigator } from '../navigator';
 import type { NavConfig } from '../navigator/config';
 import type { DriverPosition, FixOutcome, NavPose } from '../navigator/records';
-import type { NavRoadGraph } from '../navigator/state';
+import type { NavRoadGraph } from '../navigator/roads';
 import type { MapMatchConfig } from '../particleFilter';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
 

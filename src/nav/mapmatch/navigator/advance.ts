@@ -67,7 +67,7 @@ function moveOn(s: NavState, step: Step, seconds: number): void {
   const partS = seconds / parts;
   for (let left = parts - 1; left >= 0; left--) {
     step.tUs = tUs - left * partS * 1_000_000;
-    if (s.map.listening) gatherOdometry(s, step, partS);
+    if (s.map.roads.wereKnown) gatherOdometry(s, step, partS);
     moveFilter(s, step, partS);
     expectSpeed(s, step.tUs);
   }

@@ -48,7 +48,7 @@ export function adoptFrame(s: NavState, frame: LocalFrame): void {
   if (s.frame === frame) return;
   const held: Held = s;
   held.frame = frame;
-  s.map.graph?.setFrame(frame);
+  s.map.roads.graph?.setFrame(frame);
 }
 
 /** A better place is known, though still no heading. */

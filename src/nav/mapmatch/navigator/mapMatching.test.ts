@@ -15,7 +15,7 @@ function carInField() {
   const field = new LocalFrame(at.A).toCoordinate(0, 500);
   const pose = { ...field, headingRad: 0, posSigmaM: 10, headingSigmaRad: 0.1 };
   startFromPose(s, pose);
-  return { s, pose, matcher: s.map.matcher! };
+  return { s, pose, matcher: s.map.roads.matcher! };
 }
 
 function driveOneMetre(s: NavState) {

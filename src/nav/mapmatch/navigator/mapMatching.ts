@@ -2,12 +2,13 @@ import { rad, wrapAngle } from '../../geo/angle';
 import { hypot } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { OdometryChunk } from '../odometry';
-import { type FilterPrior, type MapMatchConfig, ParticleFilter } from '../particleFilter';
+import type { FilterPrior, MapMatchConfig } from '../particleFilter';
 import { Anchor } from './anchor';
 import { fallBackTo, startsOffRoad } from './carPlace';
 import { askMatcher, dropMatcher, isMatching } from './matcher';
+import type { NavRoadGraph } from './roads';
 import { correctFromRoads, noteTurn, restartRoadUpdates } from './roadUpdates';
-import { type NavRoadGraph, type NavState, recently } from './state';
+import { type NavState, recently } from './state';
 
 /** Within this distance the car is still at the spot where it was parked or placed. */
 const AT_START_M = 20;
@@ -23,10 +24,7 @@ const LOST_SPEED_MPS = 2;
 export function setRoadGraph(s: NavState, graph: NavRoadGraph | null, config: Partial<MapMatchConfig>): void {
   dropMatcher(s);
   if (!graph) return;
-  s.map.graph = graph;
-  s.map.matcher = new ParticleFilter(graph, config);
-  s.map.listening = true;
-  if (s.frame) graph.setFrame(s.frame);
+  s.map.roads.use(graph, s.frame, config);
   // The driver may have placed the car in a yard before there was a map to tell.
   const justPlaced = s.started?.method === 'user' && recently(s, s.driverSaidAtM, AT_START_M);
   if (justPlaced && isPlacedOffRoads(s)) startsOffRoad(s);
@@ -42,7 +40,7 @@ function restartMapMatch(s: NavState): void {
 /** Starts the matcher anew round the filter, within `scale` times the filter's sigmas. */
 export function startMapMatch(s: NavState, scale = 1): void {
   const { filter, map } = s;
-  if (!filter || !map.matcher) return;
+  if (!filter || !map.roads.matcher) return;
   // The odometry still on its way may show a lost turn; that widens this start instead of making another.
   map.restartScale = scale;
   flushOdometry(s);
@@ -63,7 +61,7 @@ export function startMapMatch(s: NavState, scale = 1): void {
 
 /** Starts the matcher over all roads round the anchor, while the heading is unknown. */
 export function startMapMatchAtAnchor(s: NavState): void {
-  if (!s.map.matcher || !s.anchor || !s.frame || s.filter) return;
+  if (!s.map.roads.matcher || !s.anchor || !s.frame || s.filter) return;
   flushOdometry(s);
   forgetTracking(s);
   const circle = anchorCircle(s, s.anchor);
@@ -73,7 +71,7 @@ export function startMapMatchAtAnchor(s: NavState): void {
 }
 
 export function stopMapMatch({ map }: NavState): void {
-  map.matcher?.stop();
+  map.roads.matcher?.stop();
 }
 
 function forgetTracking(s: NavState): void {
@@ -86,7 +84,7 @@ function forgetTracking(s: NavState): void {
 function anchorCircle(s: NavState, anchor: Anchor): { e: number; n: number; radiusM: number } {
   const [e, n] = s.frame!.toEnu(anchor.coord);
   const { sigma, sat, distanceM } = anchor;
-  const sigmas = s.map.matcher!.config.initSigmas;
+  const sigmas = s.map.roads.matcher!.config.initSigmas;
   // A coarse fix states a radius rather than a sigma, so three of them would cover half a town.
   const radiusM = sat ? sigmas * sigma : Math.max(sigma, sigmas * Math.min(sigma, COARSE_ANCHOR_SIGMA_M));
   return { e, n, radiusM: radiusM + distanceM };
@@ -151,7 +149,7 @@ export function flushOdometry(s: NavState): void {
 
 /** Moves the matcher on by a chunk of odometry, and corrects the filter from the roads that it finds. */
 export function matchOdometry(s: NavState, chunk: OdometryChunk): void {
-  if (!s.map.listening || !isMatching(s)) return;
+  if (!isMatching(s)) return;
   const filter = (s.config.mapMatchTwin.prior && s.twin) || s.filter;
   // A heading lost with the phone in a hand leads the filter anywhere; the roads then know better alone.
   const prior = filter && filter.ekf.psiSigma <= UNSURE_HEADING_RAD ? filter : null;

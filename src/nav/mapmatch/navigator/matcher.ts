@@ -8,13 +8,13 @@ import type { NavState } from './state';
  * until another road graph comes, and dead reckoning goes on without roads.
  */
 export function askMatcher<T>(s: NavState, otherwise: T, ask: (matcher: ParticleFilter) => T): T {
-  const { matcher } = s.map;
+  const { matcher } = s.map.roads;
   if (!matcher) return otherwise;
   try {
     return ask(matcher);
   } catch (error) {
     // A question within this one may have failed first, and said so.
-    if (s.map.matcher === matcher) {
+    if (s.map.roads.matcher === matcher) {
       dropMatcher(s);
       s.onMatcherError(error);
     }
@@ -23,13 +23,12 @@ export function askMatcher<T>(s: NavState, otherwise: T, ask: (matcher: Particle
 }
 
 export function dropMatcher({ map }: NavState): void {
-  map.graph = null;
-  map.matcher = null;
+  map.roads.drop();
   map.start.cancel();
 }
 
 export function isMatching(s: NavState): boolean {
-  return s.map.matcher?.isActive ?? false;
+  return s.map.roads.matcher?.isActive ?? false;
 }
 
 export function isMatchedOffRoad(s: NavState): boolean {

@@ -74,7 +74,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   s.map.lostHeading.found();
   s.parked.disproved();
   stopMapMatch(s);
-  s.map.matcher?.forgetOthers();
+  s.map.roads.matcher?.forgetOthers();
   adoptFrame(s, s.frame ?? new LocalFrame(position));
   if (psi === undefined || psiSigma === undefined) {
     startMapMatchAtAnchor(s);
@@ -105,13 +105,13 @@ export function resetTo(s: NavState, fix: NavFix, sigma: number): void {
   clearDoubt(s);
   s.stats.resets += 1;
   stopMapMatch(s);
-  s.map.matcher?.forgetOthers();
+  s.map.roads.matcher?.forgetOthers();
   startMapMatchAtAnchor(s);
 }
 
 /** The roads alone have shown where the car is and which way it drives. */
 export function startFromMap(s: NavState): void {
-  const { matcher } = s.map;
+  const { matcher } = s.map.roads;
   const pose = askMatcher(s, null, mapPose);
   if (!matcher || !pose || !s.frame) return;
   const { mapStartMinPosSigmaM, mapStartMinHeadingSigmaRad, mapStartCurvatureRadPerM } = matcher.config;

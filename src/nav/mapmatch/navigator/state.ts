@@ -1,12 +1,10 @@
 import type { LocalFrame } from '../../geo/frame';
 import { DEFAULT_EKF_CONFIG, type EkfConfig, type EkfParams } from '../ekf';
 import { GnssLagEstimator } from '../gnssLag';
-import type { RoadGraph } from '../graph/graphRecords';
 import { ImuProcessor } from '../imu';
 import type { NavFix, NavSpeed } from '../inputs';
 import { GnssIntegrity } from '../integrity/judge';
 import { OdometryChunker } from '../odometry';
-import type { ParticleFilter } from '../particleFilter';
 import { PhoneMotion } from '../phoneMotion';
 import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
@@ -26,6 +24,7 @@ import { Parking } from './parking';
 import type { Initialization, NavigatorStats } from './records';
 import { RelativeTrack } from './relativeTrack';
 import { RoadFit } from './roadFit';
+import { Roads } from './roads';
 import { SatelliteUse } from './satelliteUse';
 import { StandingYaw } from './standingYaw';
 import { StoredPose } from './storedPose';
@@ -38,11 +37,6 @@ export interface DoubtingOffset {
   dN: number;
   reachM: number;
   narrow: boolean;
-}
-
-/** A road graph that follows the navigator's frame. */
-export interface NavRoadGraph extends RoadGraph {
-  setFrame(frame: LocalFrame): void;
 }
 
 /**
@@ -124,10 +118,7 @@ export interface NavState {
 
 /** The joint between the navigator and its map matcher. Distances here are the odometry chunker's. */
 export interface MapState {
-  graph: NavRoadGraph | null;
-  matcher: ParticleFilter | null;
-  /** From the first road graph on, odometry is gathered. */
-  listening: boolean;
+  readonly roads: Roads;
   /** While the matcher restarts round the filter: how many of the filter's sigmas it starts with. */
   restartScale: number | null;
   offRoadFromM: number | null;
@@ -210,9 +201,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     parked: new Parking(),
     odometry: new OdometryChunker(),
     map: {
-      graph: null,
-      matcher: null,
-      listening: false,
+      roads: new Roads(),
       restartScale: null,
       offRoadFromM: null,
       lostHeading: new LostHeading(),
