@@ -74,6 +74,8 @@ it('shows a new route whole, and takes an alternative that is pressed', async ()
   await expect
     .poll(async () => {
       await page.mouse.click(x, y);
+      // Two clicks at once would zoom in.
+      await rest(page, 600);
       return page.evaluate(() => surfacePage.car.chosen);
     })
     .toContain(0);
