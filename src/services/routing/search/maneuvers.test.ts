@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import type { DrawnOptions } from '../../../../maps/graph/drawn';
 import { routeManeuvers } from './maneuvers';
 import { drawnRoads } from './testing/drawnRoads';
 
@@ -126,18 +127,17 @@ it('tells both turns of an offset crossing', () => {
 });
 
 it('tells one U-turn where a car turns round in a short side road, and all turns where it goes farther', () => {
-  const say = (metres: number) => {
-    const town = drawnRoads(
-      'A--------------------B---------------C\n                     |\n                     D',
-      {
-        metres,
-      },
-    );
+  const side = 'A--------------------B---------------C\n                     |\n                     D';
+  const say = (metres: number, turns?: DrawnOptions['turns']) => {
+    const town = drawnRoads(side, { metres, turns });
     const car = { ...town.place('AB'), headingRad: Math.PI / 2, speedMps: 10 };
     return routeManeuvers(town.graph, town.plan(car, 'A')).map(({ kind }) => kind);
   };
   expect(say(10)).toEqual(['depart', 'u-turn', 'arrive']);
-  expect(say(20)).toEqual(['depart', 'right', 'u-turn', 'left', 'arrive']);
+  const each = ['depart', 'right', 'u-turn', 'left', 'arrive'];
+  expect(say(20)).toEqual(each);
+  // Where a sign forbids to turn round on the road itself.
+  expect(say(10, { ABA: 'no' })).toEqual(each);
 });
 
 it('tells to turn round: a standing car at once, a moving one where the road ends', () => {

@@ -88,11 +88,19 @@ export function routeManeuvers(
   return maneuvers;
 }
 
-/** Whether the route only turns round in a short road, to come back the way it came: for the driver that is one turn. */
-function isTurningPlace(graph: Pick<RouteGraph, 'edge'>, legs: readonly PlanLeg[], i: number): boolean {
+/**
+ * Whether the route only turns round in a short road, to come back the way it came: for the driver that is one turn,
+ * unless a sign forbids it.
+ */
+function isTurningPlace(
+  graph: Pick<RouteGraph, 'edge' | 'exits'>,
+  legs: readonly PlanLeg[],
+  i: number,
+): boolean {
   const [came, into, out, back] = legs.slice(i, i + 4);
   if (!back || into.edge !== out.edge || came.edge !== back.edge || came.dir === back.dir) return false;
-  return legLengthM(graph.edge(into.edge), into) <= TURNING_PLACE_M;
+  if (legLengthM(graph.edge(into.edge), into) > TURNING_PLACE_M) return false;
+  return graph.exits(came.edge, came.dir).some(({ uTurn, restricted }) => uTurn && !restricted);
 }
 
 function decisionBetween(
