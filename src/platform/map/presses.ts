@@ -1,4 +1,5 @@
 import type { Map as MapLibreMap, MapMouseEvent } from 'maplibre-gl';
+import { declaredProperties } from './batches';
 import type { Feature, MapPress } from './types';
 
 const LONG_PRESS_MS = 500;
@@ -109,5 +110,10 @@ export function renderedFeatures(map: MapLibreMap, at: number[], layers: string[
           ],
           { layers: known },
         );
-  return found.map(({ id, properties, geometry }) => ({ type: 'Feature', id, properties, geometry }));
+  return found.map(({ id, properties, geometry }) => ({
+    type: 'Feature',
+    id,
+    properties: declaredProperties(properties),
+    geometry,
+  }));
 }
