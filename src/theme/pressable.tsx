@@ -63,6 +63,7 @@ export function PressableFeedback({
   const progress = useSharedValue(0);
   const feedback = useMemo(() => pressFeedback(Date.now, animation(progress), laterThanPress), [progress]);
   const [pressed, setPressed] = useState(false);
+  const [touched, setTouched] = useState(false);
   const redraws = typeof style === 'function' || typeof children === 'function';
   const state = { pressed, hovered: false };
   const ownStyle = typeof style === 'function' ? style(state) : style;
@@ -83,6 +84,7 @@ export function PressableFeedback({
     onPressIn(event) {
       if (!disabled) feedback.pressIn();
       if (redraws) setPressed(true);
+      setTouched(true);
       onPressIn?.(event);
     },
     onPressOut(event) {
@@ -95,13 +97,13 @@ export function PressableFeedback({
     children: (
       <>
         {hitSlop ? <TouchMargin size={hitSlop} /> : null}
-        {look === 'row' && <RowOverlay progress={progress} row={flat} />}
+        {look === 'row' && touched && <RowOverlay progress={progress} row={flat} />}
         {typeof children === 'function' ? children(state) : children}
       </>
     ),
   };
-  // A row doesn't move itself, and long lists hold many.
-  if (look === 'row') return <Pressable {...target} style={flat} />;
+  // A row doesn't move itself, and long lists hold many: most are never touched, and have no look for it.
+  if (look === 'row') return <Pressable {...target} style={ownStyle} />;
   return <ButtonTarget {...target} progress={progress} style={flat} />;
 }
 

@@ -111,7 +111,13 @@ export function ScreenRow({ value, valueColor, ...labelled }: ScreenRowProps) {
   );
 }
 
-export function ScreenNote({ children, color }: { children: ReactNode; color?: string }) {
+export const ScreenNote = memo(function ScreenNote({
+  children,
+  color,
+}: {
+  children: ReactNode;
+  color?: string;
+}) {
   const { text2 } = usePalette();
   const onCard = useOnCard();
   return (
@@ -119,7 +125,7 @@ export function ScreenNote({ children, color }: { children: ReactNode; color?: s
       {children}
     </T>
   );
-}
+});
 
 export function StatusDot({ color, size = 10 }: { color: string; size?: number }) {
   return <View style={{ width: size, height: size, borderRadius: size / 2, backgroundColor: color }} />;

@@ -13,8 +13,19 @@ export function FontScaleLimit({ max, children }: { max: number; children: React
   return <FontScaleContext.Provider value={max}>{children}</FontScaleContext.Provider>;
 }
 
+/** By what they say. There are few: the weights and colours of the app, and its text sizes. */
+const registeredStyles = new Map<string, TextStyle>();
+
+/** The same style, known to a browser by a class: writing it out for each text would take longer than all else of it. */
+function registered(style: TextStyle): TextStyle {
+  const key = JSON.stringify(style);
+  const known = registeredStyles.get(key) ?? StyleSheet.create({ style }).style;
+  registeredStyles.set(key, known);
+  return known;
+}
+
 // Browsers measure in whole pixels: text that is wider by a fraction counts as fitting and would end in "…".
-const FITTED: TextStyle = { flexShrink: 1, textOverflow: 'clip' };
+const FITTED = registered({ flexShrink: 1, textOverflow: 'clip' });
 
 /** A browser then evens the lines out, and no word is left alone. */
 export const EVEN_LINES: TextStyle = { textWrap: 'balance' };
@@ -45,10 +56,10 @@ export function T({
   const { fontSize = size, lineHeight } = StyleSheet.flatten(style) ?? {};
   const scale = Math.min(fontScale, maxFontSizeMultiplier ?? limit);
   const styles = [
-    { fontFamily: Font[w], color: color ?? palette.text },
+    registered({ fontFamily: Font[w], color: color ?? palette.text }),
     fit !== false && FITTED,
     style,
-    scaledText({ fontSize, lineHeight }, scale),
+    registered(scaledText({ fontSize, lineHeight }, scale)),
   ];
   // The size is already the scaled one: the platform must not scale it again.
   if (fit === false) return <Text allowFontScaling={false} {...props} style={styles} />;

@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { createContext, memo, type ReactNode, useContext, useMemo, useRef } from 'react';
 import { useT } from '../../i18n/provider';
 import type { Place } from '../../nav/search/place';
 import type { IconName } from '../../platform/icon';
@@ -88,12 +88,35 @@ interface PlaceRowProps extends Pick<PlaceSectionProps, 'onPick' | 'onFlashed'> 
   isDestination: boolean;
 }
 
-/** Drawn again only when one of its texts changes: the distances of most places outlast a position. */
-const PlaceRow = memo(function PlaceRow(props: PlaceRowProps) {
-  const { place, title, detail, icon, savedIcon, isDestination, onPick, onFlashed } = props;
+/** Drawn again only when it reads differently: the distances of most places outlast a position. */
+const PlaceRow = memo(function PlaceRow(row: PlaceRowProps) {
+  const latest = useRef(row);
+  latest.current = row;
+  // The same for good: with another place in the row only its content is drawn again, which is the smaller part.
+  const target = useMemo(() => {
+    const press = () => latest.current.onPick(latest.current.place);
+    return (
+      <PressableFeedback look="row" role="button" onPress={press} style={rowStyle}>
+        <PlaceRowContent />
+      </PressableFeedback>
+    );
+  }, []);
+  return <PlaceRowContext value={row}>{target}</PlaceRowContext>;
+}, readsSame);
+
+/** Each search makes its places anew. */
+function readsSame({ place, ...texts }: PlaceRowProps, { place: otherPlace, ...others }: PlaceRowProps) {
+  const names = Object.keys(texts) as (keyof typeof texts)[];
+  return place.id === otherPlace.id && names.every(name => texts[name] === others[name]);
+}
+
+const PlaceRowContext = createContext<PlaceRowProps | null>(null);
+
+function PlaceRowContent() {
+  const { title, detail, icon, savedIcon, isDestination, onFlashed } = useContext(PlaceRowContext)!;
   const { text2, accent } = usePalette();
   return (
-    <PressableFeedback look="row" role="button" onPress={() => onPick(place)} style={rowStyle}>
+    <>
       {onFlashed && <Flash onDone={onFlashed} />}
       <RowContent
         lead={icon && <RowSign sign={icon} />}
@@ -104,9 +127,9 @@ const PlaceRow = memo(function PlaceRow(props: PlaceRowProps) {
         {savedIcon && <Icon name={savedIcon} size={18} color={accent} />}
         <Icon name="chevron_right" size={18} color={text2} />
       </RowContent>
-    </PressableFeedback>
+    </>
   );
-});
+}
 
 function ActiveBadge() {
   const { t } = useT();
