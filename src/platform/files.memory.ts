@@ -70,6 +70,10 @@ export async function readAsync(uri: Uri, offset: number, length: number): Promi
   return store.readAt(pathOf(uri), offset, length).slice().buffer;
 }
 
+export async function writeTextAsync(uri: Uri, text: string): Promise<void> {
+  writeText(uri, text);
+}
+
 export async function assetFile(asset: unknown): Promise<Uri | null> {
   const file = assets.get(asset) ?? null;
   if (file && !exists(file)) throw new PlatformError('missing', `no file ${file}`);

@@ -37,6 +37,11 @@ export function readAsync(uri: Uri, offset: number, length: number): Promise<Arr
   return ask('readAt', [pathOf(uri), offset, length]);
 }
 
+/** As `writeText`, for what may reach the disk a moment later: the page doesn't wait for it. */
+export function writeTextAsync(uri: Uri, text: string): Promise<void> {
+  return ask('writeFile', [pathOf(uri), new TextEncoder().encode(text)]);
+}
+
 /** A packaged asset, as `require` gives it, as a local file; null when there is none. */
 export async function assetFile(asset: unknown): Promise<Uri | null> {
   // The bundler gives the asset's address, and that of a picture with its size.

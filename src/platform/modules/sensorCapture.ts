@@ -3,7 +3,7 @@ import { radians } from '../degrees';
 import * as permissions from '../permissions';
 import { createEvents } from './events';
 import { FixClock } from './fixClock';
-import { readLastRun, writeLastRun } from './lastRun';
+import { readLastRun, writeEndOfRun, writeLastRun } from './lastRun';
 import { MotionReader } from './motionReader';
 import { MotionRows } from './motionRows';
 import type { GnssFix, PreviousRun, SensorCapture, SensorCaptureEvents } from './sensorCaptureTypes';
@@ -70,7 +70,7 @@ function previousRun(): PreviousRun | null {
 }
 
 function announceEnd(): void {
-  if (thisRun) writeLastRun({ ...thisRun, willTerminateWallMs: Date.now() });
+  if (thisRun) writeEndOfRun({ ...thisRun, willTerminateWallMs: Date.now() });
 }
 addEventListener('pagehide', announceEnd);
 
@@ -166,7 +166,7 @@ export const sensorCapture: SensorCapture = {
       thermal,
       memoryWarnings: 0,
     };
-    writeLastRun(thisRun);
+    void writeLastRun(thisRun);
     return { footprintMb, headroomMb, cpuS: Number.NaN, thermal, lowPower: false };
   },
 

@@ -157,6 +157,10 @@ function asyncHandlers(disk: BrowserDisk, store: FileStore): Handlers {
       const bytes = await whenReady(() => store.readAt(path, offset, length));
       return bytes.byteLength === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer;
     },
+    async writeFile(_caller, path, bytes) {
+      await whenReady(() => store.writeFile(path, bytes));
+      tidySoon(store);
+    },
     snapshot: (_caller, path) => disk.snapshot(store.fileOf(path)),
     receive: (caller, request) => receive(store, request, { fetch: (...all) => fetch(...all), ...caller }),
   };

@@ -5,6 +5,7 @@ import type { DownloadRequest } from './receive';
 export interface AsyncCalls {
   info(path: string): Promise<{ size: number; md5: string }>;
   readAt(path: string, offset: number, length: number): Promise<ArrayBuffer>;
+  writeFile(path: string, bytes: Uint8Array): Promise<void>;
   /** The browser's own view of a file, whose bytes stay on the disk. */
   snapshot(path: string): Promise<File>;
   receive(request: DownloadRequest): Promise<boolean>;
