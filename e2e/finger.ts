@@ -24,14 +24,16 @@ export async function fingerOn(page: Page) {
     await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
     await rest(page, REACH_MS);
   }
-  /** Looks at the element until it can be tapped and stands still. No mouse is pressed for that, as a trial click does. */
+  /** Looks at the element until it can be touched and stands still. A trial click or hover would scroll the page about. */
   async function reachFor(element: Locator): Promise<Point> {
-    await element.hover({ trial: true });
+    await element.scrollIntoViewIfNeeded();
     const { x, y, width, height } = (await element.boundingBox())!;
     await reach();
     const now = await element.boundingBox();
-    if (now?.x !== x || now.y !== y || !(await element.isEnabled())) return reachFor(element);
-    return { x: x + width / 2, y: y + height / 2 };
+    const stands = now?.x === x && now.y === y;
+    if (stands && (await element.isEnabled()) && (await element.evaluate(isOnTop)))
+      return { x: x + width / 2, y: y + height / 2 };
+    return reachFor(element);
   }
   /** Doesn't wait for the page before lifting: a busy one would make a long press of it. */
   const touch = (at: Point, time?: number) =>
@@ -81,4 +83,10 @@ export async function fingerOn(page: Page) {
     },
     lift,
   };
+}
+
+/** In the page: nothing covers the middle of the element. */
+function isOnTop(element: Element): boolean {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
 }
