@@ -13,7 +13,7 @@ import {
   type RoadClass,
   tileXY,
 } from '../../src/nav/mapmatch/graph/graphFormat';
-import { ByteWriter } from '../byteWriter';
+import { MapFileWriter } from '../mapFileWriter';
 
 /** A road network before it is cut into tiles: everything is named by its position in these lists. */
 export interface RoadNetwork {
@@ -94,7 +94,7 @@ export function writeGraph(network: RoadNetwork, options: GraphOptions): Written
     for (const tile of grid.tilesUnder(edge.line)) tiles[tile].crossing.push(e);
   });
 
-  const out = new ByteWriter();
+  const out = new MapFileWriter();
   out.ascii(GRAPH_MAGIC);
   out.u16(GRAPH_FORMAT);
   out.u16(zoom);
@@ -145,7 +145,11 @@ interface Numbered {
   edgeIds: number[];
 }
 
-function writeTile(out: ByteWriter, tile: TileContent, { network, refs, nodeIds, edgeIds }: Numbered): void {
+function writeTile(
+  out: MapFileWriter,
+  tile: TileContent,
+  { network, refs, nodeIds, edgeIds }: Numbered,
+): void {
   const nodeRefs = tile.nodes.map(n => refs[n]);
   const edges = tile.edges.map(e => network.edges[e]);
   out.u32(tile.nodes.length);
@@ -204,7 +208,7 @@ function writeTile(out: ByteWriter, tile: TileContent, { network, refs, nodeIds,
   }
 }
 
-function writeId(out: ByteWriter, id: number): void {
+function writeId(out: MapFileWriter, id: number): void {
   out.u32(idTile(id));
   out.u16(idIndex(id));
 }

@@ -20,7 +20,7 @@ import {
   SEARCH_FORMAT,
   SEARCH_MAGIC,
 } from '../../src/nav/search/searchFormat';
-import { ByteWriter } from '../byteWriter';
+import { MapFileWriter } from '../mapFileWriter';
 
 /** What a search file offers. Sections without content are left out of it. */
 export interface SearchContent {
@@ -82,7 +82,7 @@ export function writeSearch(content: SearchContent, osmDate: string): Uint8Array
     (entrances.length > 0 ? FLAG_ENTRANCES : 0) |
     (stops.length > 0 ? FLAG_PLACES : 0) |
     (stops.some(stop => stop.hours) ? FLAG_HOURS : 0);
-  const out = new ByteWriter();
+  const out = new MapFileWriter();
   out.ascii(SEARCH_MAGIC);
   out.u16(SEARCH_FORMAT);
   out.u16(flags);
@@ -231,7 +231,7 @@ function reachOf(settlement: SearchEntry, children: SearchEntry[]): number {
 }
 
 /** Writes each text once and gives the function that tells where it stands. */
-function writeStrings(out: ByteWriter, texts: (string | null | undefined)[]) {
+function writeStrings(out: MapFileWriter, texts: (string | null | undefined)[]) {
   const start = out.length;
   const refs = new Map<string, number>();
   for (const text of texts) {
@@ -245,7 +245,7 @@ function writeStrings(out: ByteWriter, texts: (string | null | undefined)[]) {
 }
 
 /** Where each of several runs begins, and where the last one ends. */
-function writeStarts<T>(out: ByteWriter, runs: T[], lengthOf: (run: T) => number): void {
+function writeStarts<T>(out: MapFileWriter, runs: T[], lengthOf: (run: T) => number): void {
   let start = 0;
   for (const run of runs) {
     out.u32(start);
@@ -254,7 +254,7 @@ function writeStarts<T>(out: ByteWriter, runs: T[], lengthOf: (run: T) => number
   out.u32(start);
 }
 
-function writeStops(out: ByteWriter, stops: StopPlace[], refOf: (text: string | null) => number): void {
+function writeStops(out: MapFileWriter, stops: StopPlace[], refOf: (text: string | null) => number): void {
   if (stops.some(stop => stop.hours)) writeHours(out, stops);
   const stopsAt = out.length;
   for (const stop of stops) {
@@ -275,7 +275,7 @@ function writeStops(out: ByteWriter, stops: StopPlace[], refOf: (text: string | 
 }
 
 /** Many places keep the same hours: each schedule is written once, and every place names its number. */
-function writeHours(out: ByteWriter, stops: StopPlace[]): void {
+function writeHours(out: MapFileWriter, stops: StopPlace[]): void {
   const schedules = new Map<string, { number: number; hours: number[] }>();
   for (const { hours } of stops) {
     if (hours && !schedules.has(`${hours}`)) schedules.set(`${hours}`, { number: schedules.size, hours });
@@ -290,13 +290,13 @@ function writeHours(out: ByteWriter, stops: StopPlace[]): void {
   writeTrailer(out, hoursAt, lists.length, HOURS_MAGIC);
 }
 
-function writeTrailer(out: ByteWriter, offset: number, count: number, magic: string): void {
+function writeTrailer(out: MapFileWriter, offset: number, count: number, magic: string): void {
   out.u32(offset);
   out.u32(count);
   out.ascii(magic);
 }
 
-function writePosition(out: ByteWriter, { lat, lon }: { lat: number; lon: number }): void {
+function writePosition(out: MapFileWriter, { lat, lon }: { lat: number; lon: number }): void {
   out.i32(Math.round(lat / COORD_SCALE));
   out.i32(Math.round(lon / COORD_SCALE));
 }

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react';
 import { useLocales } from '../platform/device';
-import { setPageLanguage } from '../platform/language';
+import { setPageLanguage } from '../platform/pageLanguage';
 import { type LanguagePreference, languageNow, languagePreference, systemLanguage } from './language';
 import { LANGUAGE_CODES, LANGUAGES, type Language } from './languages';
 import type { StringTable, TextKey } from './strings';

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from './emitter';
 import { PlatformError } from './errors';
-import { type PageLanguage, pageLanguage } from './language';
+import { type PageLanguage, pageLanguage } from './pageLanguage';
 
 /** What keeps the app, or its map, from working at all. */
 export type Problem = 'elsewhere' | 'storage' | 'isolation' | 'space' | 'graphics' | 'crashed';

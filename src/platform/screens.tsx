@@ -13,7 +13,7 @@ import { type ReactElement, useCallback, useEffect, useMemo, useRef } from 'reac
 import { nextTurn } from './clock';
 import { showAlert } from './dialogs';
 import { PlatformError } from './errors';
-import { pageLanguage } from './language';
+import { pageLanguage } from './pageLanguage';
 
 type Params = Record<string, string>;
 

@@ -18,7 +18,7 @@ export type Twins = [
   Serves<typeof import('./files'), typeof import('./files.memory')>,
   Serves<typeof import('./http'), typeof import('./http.memory')>,
   Serves<Omit<typeof import('./keyValue'), 'openKeyValue'>, typeof import('./keyValue.memory')>,
-  Serves<typeof import('./language'), typeof import('./language.memory')>,
+  Serves<typeof import('./pageLanguage'), typeof import('./pageLanguage.memory')>,
   Serves<typeof import('./map'), typeof import('./map.memory')>,
   Serves<typeof import('./modules/appNotice'), typeof import('./modules/appNotice.memory')>,
   Serves<typeof import('./modules/audioOutput'), typeof import('./modules/audioOutput.memory')>,

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { AudioOutputInfo } from '../platform/modules/audioOutput';
 import { getRuntime } from '../services/runtime/appRuntime';
-import { currentAudioOutput, describeOutput, isOffPhone, onAudioOutput } from '../services/voice/audioOutput';
+import { currentAudioOutput, describeOutput, isOffPhone, onAudioOutput } from '../services/voice/speakers';
 
 /** Where the app's sound goes, followed and noted in the trip log while enabled. */
 export function useAudioOutput(enabled: boolean): { output: AudioOutputInfo | null; offPhone: boolean } {

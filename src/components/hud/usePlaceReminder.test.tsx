@@ -19,7 +19,7 @@ const audio = vi.hoisted(() => ({ tell: (_: AudioOutputInfo) => {} }));
 vi.mock('../../services/voice/voice', () => ({
   sayOnSpeaker: ([{ id }]: { id: string }[]) => said.push(id),
 }));
-vi.mock('../../services/voice/audioOutput', async original => ({
+vi.mock('../../services/voice/speakers', async original => ({
   ...(await original<object>()),
   currentAudioOutput: () => ({ kind: 'speaker', name: 'Phone' }),
   onAudioOutput(listener: typeof audio.tell) {

@@ -4,13 +4,13 @@ import type { Unsubscribe } from '../../platform/emitter';
 import type { AudioOutputInfo } from '../../platform/modules/audioOutput';
 import { useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import type { ShownPosition } from '../../services/position/shownPosition';
+import { placeCarPhrase } from '../../services/voice/phrases';
 import {
   canPlayOnSpeaker,
   currentAudioOutput,
   isOffPhone,
   onAudioOutput,
-} from '../../services/voice/audioOutput';
-import { placeCarPhrase } from '../../services/voice/phrases';
+} from '../../services/voice/speakers';
 import { sayOnSpeaker } from '../../services/voice/voice';
 
 /** Later the driver is on the way, and a reminder would only disturb. */

@@ -4,7 +4,7 @@ import { useT } from '../../i18n/provider';
 import { ActionView } from '../../platform/controls';
 import type { IconName } from '../../platform/icon';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
-import { canPickAudioOutput, openAudioOutputPanel } from '../../services/voice/audioOutput';
+import { canPickAudioOutput, openAudioOutputPanel } from '../../services/voice/speakers';
 import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { Radius } from '../../theme/measures';

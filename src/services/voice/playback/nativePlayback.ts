@@ -1,5 +1,5 @@
 import { assetFile } from '../../../platform/files';
-import { playGuidance, playOnSpeaker, stopOnSpeaker } from '../audioOutput';
+import { playGuidance, playOnSpeaker, stopOnSpeaker } from '../speakers';
 import { CLIP_MS, NOTHING_SOUNDS, reasonOf, type SoundClip, type Turn } from './turn';
 
 export type NativeChannel = 'speaker' | 'guidance';

@@ -1,7 +1,7 @@
 import { LANGUAGES, type Language } from '../../../i18n/languages';
 import { hasVoice, type SpeechOptions, setAudioMode, stopSpeaking } from '../../../platform/sound';
-import { canPlayGuidance, canPlayOnSpeaker, currentAudioOutput, isOffPhone } from '../audioOutput';
 import type { VoicePhrase } from '../phrases';
+import { canPlayGuidance, canPlayOnSpeaker, currentAudioOutput, isOffPhone } from '../speakers';
 import { type NativeChannel, playNatively } from './nativePlayback';
 import { playInPlayer } from './playerPlayback';
 import { sayWithSystemVoice } from './systemVoice';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 
 /** Writes little-endian numbers one after another into a buffer that grows. */
-export class ByteWriter {
+export class MapFileWriter {
   private bytes = new Uint8Array(1 << 16);
   private view = new DataView(this.bytes.buffer);
   private at = 0;

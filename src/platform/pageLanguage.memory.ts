@@ -1,4 +1,4 @@
-import type { PageLanguage } from './language';
+import type { PageLanguage } from './pageLanguage';
 
 let current: PageLanguage = 'en';
 
