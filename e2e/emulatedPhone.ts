@@ -40,6 +40,7 @@ declare global {
 /** For `page.addInitScript`: gives the page a phone's satellites and motion sensors, as the browser would. */
 export function installPhone(): void {
   const METRES_PER_DEGREE = 111_195;
+  const RAD_PER_DEGREE = Math.PI / 180;
   const FEELS_EVERY_MS = 20;
   const watchers = new Map<number, PositionCallback>();
   let lastWatch = 0;
@@ -51,7 +52,7 @@ export function installPhone(): void {
   let pace: number | undefined;
 
   const metresBetween = (a: LatLon, b: LatLon): [east: number, north: number] => [
-    (b.lon - a.lon) * METRES_PER_DEGREE * Math.cos((a.lat * Math.PI) / 180),
+    (b.lon - a.lon) * METRES_PER_DEGREE * Math.cos(a.lat * RAD_PER_DEGREE),
     (b.lat - a.lat) * METRES_PER_DEGREE,
   ];
   const pointAt = (alongM: number): LatLon => {
@@ -100,7 +101,7 @@ export function installPhone(): void {
       altitude: null,
       altitudeAccuracy: null,
       speed: fromWifi ? null : speedMps,
-      heading: fromWifi || speedMps < 0.5 ? null : ((((headingRad * 180) / Math.PI) % 360) + 360) % 360,
+      heading: fromWifi || speedMps < 0.5 ? null : (((headingRad / RAD_PER_DEGREE) % 360) + 360) % 360,
     };
     const timestamp = Date.now() - phone.clockAheadMs;
     for (const tell of only) tell({ coords, timestamp } as GeolocationPosition);
@@ -149,7 +150,7 @@ export function installPhone(): void {
     const shakenMps2 = speedMps > 0.5 ? 0.6 * (Math.random() < 0.5 ? -1 : 1) : 0;
     const lying = { x: 0, y: 0, z: 9.81 + shakenMps2 };
     const reading = {
-      rotationRate: { alpha: 0, beta: 0, gamma: (-turnRadPerS * 180) / Math.PI },
+      rotationRate: { alpha: 0, beta: 0, gamma: -turnRadPerS / RAD_PER_DEGREE },
       acceleration: { x: 0, y: 0, z: shakenMps2 },
       accelerationIncludingGravity: lying,
       interval: FEELS_EVERY_MS,

@@ -1,4 +1,5 @@
 import { RouteDrive } from '../src/devtools/drive/routeDrive';
+import { deg } from '../src/nav/geo/angle';
 import type { LatLon } from '../src/nav/geo/frame';
 import type { TimedDrive } from './emulatedPhone';
 
@@ -26,7 +27,7 @@ export function vehicleAddress({ startMs, stepMs, moments }: TimedDrive): string
   return `/vehicle?${new URLSearchParams({
     emulators: '1',
     cycle: profile(({ speedMps }) => speedMps * 3.6),
-    turn: profile(({ headingRad }) => (headingRad * 180) / Math.PI),
+    turn: profile(({ headingRad }) => deg(headingRad)),
     at: String(startMs),
   })}`;
 }
