@@ -103,15 +103,18 @@ function summarize(p: Particles, members: Int32Array, count: number): Cluster {
 function heaviestEdge(p: Particles, members: Int32Array, count: number): number | null {
   const edges: number[] = [];
   const weights: number[] = [];
-  let k = -1;
+  let k = 0;
   for (let m = 0; m < count; m++) {
     const i = members[m];
     if (p.offRoad[i] === 1) continue;
     const edge = p.edge[i];
-    if (edges[k] !== edge) k = edges.indexOf(edge);
-    if (k < 0) {
-      k = edges.push(edge) - 1;
-      weights.push(0);
+    if (edges[k] !== edge) {
+      k = 0;
+      while (k < edges.length && edges[k] !== edge) k++;
+      if (k === edges.length) {
+        edges.push(edge);
+        weights.push(0);
+      }
     }
     weights[k] += p.w[i];
   }

@@ -5,6 +5,7 @@ const RANGE = 4294967296;
 /** The matcher's only source of chance: mulberry32, so that a drive replays identically from its seed. */
 export class Rng {
   private state: number;
+  private normal = Number.NaN;
 
   constructor(seed: number) {
     this.state = seed | 0;
@@ -17,13 +18,19 @@ export class Rng {
 
   /** Standard normal. Always two uniform draws: the spare one of the pair is not kept, so replays stay in step. */
   gauss(): number {
-    const radius = Math.sqrt(-2 * logOfFraction(RANGE - this.word()));
-    return radius * cosOfAnyQuarter(2 * Math.PI * this.uniform());
+    this.drawNormal();
+    return this.normal;
   }
 
   /** An index below `count`. */
   index(count: number): number {
     return Math.floor(this.uniform() * count);
+  }
+
+  /** Leaves the number in a field: the engine puts each result of so long a function on the heap. */
+  private drawNormal(): void {
+    const radius = Math.sqrt(-2 * logOfFraction(RANGE - this.word()));
+    this.normal = radius * cosOfAnyQuarter(2 * Math.PI * this.uniform());
   }
 
   /** 32 random bits as a whole number. */
