@@ -4,8 +4,8 @@ import { LocalNavigatorHost } from '../src/nav/mapmatch/host/localHost';
 import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
 import type { NavFix } from '../src/nav/mapmatch/inputs';
 import type { Navigator } from '../src/nav/mapmatch/navigator';
-import type { NavConfig } from '../src/nav/mapmatch/navigator/config';
-import type { DriverPosition, FixOutcome, NavigatorEstimate } from '../src/nav/mapmatch/navigator/records';
+import type { NavConfig } from '../src/nav/mapmatch/navigator/navConfig';
+import type { DriverPosition, FixOutcome, NavigatorEstimate } from '../src/nav/mapmatch/navigator/navRecords';
 import { puckHypothesis } from '../src/services/position/puck/puckHypothesis';
 
 /** Inputs are handed over in batches, and the position is read after each, as on the phone. */

@@ -1,5 +1,5 @@
 import type { TrustState } from '../nav/mapmatch/integrity/judge';
-import type { NavMode } from '../nav/mapmatch/navigator/records';
+import type { NavMode } from '../nav/mapmatch/navigator/navRecords';
 import type {
   APP_STATE_CODES,
   NAV_MAPMATCH_STATE_CODES,

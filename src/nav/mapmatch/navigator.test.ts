@@ -5,8 +5,8 @@ import { destinationAtBearing, haversineM } from '../geo/geodesy';
 import { memorySource } from './graph/byteSource';
 import { TiledRoadGraph } from './graph/roadGraph';
 import { Navigator } from './navigator';
-import type { NavConfig } from './navigator/config';
-import type { FixOutcome } from './navigator/records';
+import type { NavConfig } from './navigator/navConfig';
+import type { FixOutcome } from './navigator/navRecords';
 import {
   type Drive,
   type DriveOptions,

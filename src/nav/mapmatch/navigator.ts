@@ -4,11 +4,11 @@ import type { ImuSample } from './imu';
 import type { EngineState, NavFix, NavSpeed } from './inputs';
 import type { TrustState } from './integrity/judge';
 import { setSpeedScalePrior } from './navigator/carPlace';
-import type { NavConfig } from './navigator/config';
 import { estimate, mapMatchParticles } from './navigator/estimate';
+import { answerPose, setPosition, startFromPose } from './navigator/filterStarts';
 import { onFix } from './navigator/fixes';
 import { setRoadGraph } from './navigator/mapMatching';
-import { onImu, onSpeed } from './navigator/motion';
+import type { NavConfig } from './navigator/navConfig';
 import { drivePose, parkedPose } from './navigator/navPoses';
 import type {
   DriverPosition,
@@ -18,10 +18,10 @@ import type {
   NavigatorStats,
   NavMode,
   NavPose,
-} from './navigator/records';
+} from './navigator/navRecords';
+import { gnssLagS, type NavState, newNavState, restsOnStoredPose, sinceTrustedM } from './navigator/navState';
 import type { NavRoadGraph } from './navigator/roads';
-import { answerPose, setPosition, startFromPose } from './navigator/starts';
-import { gnssLagS, type NavState, newNavState, restsOnStoredPose, sinceTrustedM } from './navigator/state';
+import { onImu, onSpeed } from './navigator/sensorInputs';
 import type { MapMatchConfig, ParticleFilter } from './particleFilter';
 
 /**
@@ -33,7 +33,7 @@ import type { MapMatchConfig, ParticleFilter } from './particleFilter';
  * an input too, since it can settle where the map matcher sees the car.
  *
  * How it works lies in the modules beside this one: `advance` moves everything through time, `fixes` judges and
- * uses fixes, `starts` finds the first heading, `carPlace` hands the place from one holder to the next, `mapMatching`
+ * uses fixes, `filterStarts` finds the first heading, `carPlace` hands the place from one holder to the next, `mapMatching`
  * speaks with the roads.
  */
 export class Navigator {

@@ -1,22 +1,22 @@
 import type { RoadGraph } from './graph/graphRecords';
 import type { OdometryChunk, OdometryTotals } from './odometry';
-import { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/config';
+import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/cloudStarts';
+import { type Circle, type FilterState, newState } from './particles/filterState';
 import { takeLostTurn } from './particles/lostTurn';
-import { propagate } from './particles/motion';
+import { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/mapMatchConfig';
 import { currentOutput, type FilterOutput, type RoadWeight } from './particles/output';
+import { propagate } from './particles/particleMotion';
 import { alignToRoad } from './particles/placing';
 import * as queries from './particles/queries';
 import { setSearchRegion, shiftSearchRegion } from './particles/searchRegion';
-import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/starts';
-import { type Circle, type FilterState, newState } from './particles/state';
 import { forgetOthers } from './particles/unsettled';
 import { type FilterFix, weighByFix, weighByRoad } from './particles/weighing';
 import { offRoadWeight } from './particles/weights';
 import { updateWorkingSet } from './particles/workingSet';
 
-export { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/config';
+export type { FilterPrior } from './particles/cloudStarts';
+export { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/mapMatchConfig';
 export type { MapMatchCluster, MapMatchOutput, MapMatchState, RoadWeight } from './particles/output';
-export type { FilterPrior } from './particles/starts';
 
 /**
  * The map matcher: a cloud of weighted guesses where the car is and which way it faces, most of them bound to

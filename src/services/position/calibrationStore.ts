@@ -1,5 +1,5 @@
 import type { GnssLagEstimate } from '../../nav/mapmatch/gnssLag';
-import type { NavPose } from '../../nav/mapmatch/navigator/records';
+import type { NavPose } from '../../nav/mapmatch/navigator/navRecords';
 import type { KvStore } from '../../platform/kvStore';
 import type { PhoneMount } from './phoneOnly/phoneMount';
 

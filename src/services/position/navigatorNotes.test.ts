@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { FixOutcome } from '../../nav/mapmatch/navigator/records';
+import type { FixOutcome } from '../../nav/mapmatch/navigator/navRecords';
 import type { MapMatchCluster, MapMatchState } from '../../nav/mapmatch/particleFilter';
 import { NavigatorNotes } from './navigatorNotes';
 

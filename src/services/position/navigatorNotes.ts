@@ -1,4 +1,4 @@
-import type { FixOutcome, NavigatorStats } from '../../nav/mapmatch/navigator/records';
+import type { FixOutcome, NavigatorStats } from '../../nav/mapmatch/navigator/navRecords';
 import type { MapMatchOutput, MapMatchState } from '../../nav/mapmatch/particleFilter';
 
 /** Tells the trip log how the navigator fares: one line for each change, not for each fix. */

@@ -1,8 +1,8 @@
 import { ImuProcessor, type ImuSample } from '../imu';
 import type { EngineState, NavFix, WheelSample } from '../inputs';
 import { Navigator } from '../navigator';
-import type { NavConfig } from '../navigator/config';
-import type { DriverPosition, FixOutcome, NavPose } from '../navigator/records';
+import type { NavConfig } from '../navigator/navConfig';
+import type { DriverPosition, FixOutcome, NavPose } from '../navigator/navRecords';
 import type { MapMatchConfig } from '../particleFilter';
 import { WheelYawSource } from '../wheelYaw';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';

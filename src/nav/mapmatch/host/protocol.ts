@@ -1,6 +1,6 @@
 import type { EngineState, WheelSample } from '../inputs';
-import type { NavConfig } from '../navigator/config';
-import type { DriverPosition, FixOutcome, NavPose } from '../navigator/records';
+import type { NavConfig } from '../navigator/navConfig';
+import type { DriverPosition, FixOutcome, NavPose } from '../navigator/navRecords';
 import type { MapMatchConfig } from '../particleFilter';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
 import type { MatcherTimes, NavInput, RoadGraphFile } from './navigatorHost';

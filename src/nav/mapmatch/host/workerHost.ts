@@ -1,7 +1,7 @@
 import type { EngineState, WheelSample } from '../inputs';
 import { Navigator } from '../navigator';
-import type { NavConfig } from '../navigator/config';
-import type { DriverPosition, NavPose } from '../navigator/records';
+import type { NavConfig } from '../navigator/navConfig';
+import type { DriverPosition, NavPose } from '../navigator/navRecords';
 import type { MapMatchConfig } from '../particleFilter';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
 import type {

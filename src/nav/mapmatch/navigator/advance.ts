@@ -1,11 +1,11 @@
 import { LocalFrame } from '../../geo/frame';
 import { hypot } from '../../geo/portableMath';
 import { adoptFrame } from './carPlace';
+import { startFromMap } from './filterStarts';
 import { askMatcher } from './matcher';
+import { freshSpeed, gyroNoise, HELD_YAW_US, type NavState, readsZero } from './navState';
 import { gatherOdometry } from './odometryFeed';
 import { expectSpeed, sleptInSilence, standsInSilence } from './silence';
-import { startFromMap } from './starts';
-import { freshSpeed, gyroNoise, HELD_YAW_US, type NavState, readsZero } from './state';
 import type { Step } from './step';
 
 /** Over a longer step the last turn rate says nothing. */

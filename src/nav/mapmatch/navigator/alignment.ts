@@ -1,6 +1,6 @@
 import { hypot } from '../../geo/portableMath';
 import { type AlignPoint, type AlignResult, alignHeading } from '../align';
-import type { NavConfig } from './config';
+import type { NavConfig } from './navConfig';
 
 /** The fixes along the relative track, until they tell how it lies on the map. */
 export class Alignment {

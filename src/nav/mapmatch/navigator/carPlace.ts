@@ -1,7 +1,7 @@
 import type { LocalFrame } from '../../geo/frame';
 import type { DrEkf } from '../ekf';
 import type { Anchor } from './anchor';
-import type { NavState } from './state';
+import type { NavState } from './navState';
 import { TrackedFilter } from './trackedFilter';
 
 // Who holds the car's place: a filter once the heading is known, before that an anchor. Never both.

@@ -1,5 +1,5 @@
 import { hypot } from '../../geo/portableMath';
-import type { DoubtingOffset, NavState } from './state';
+import type { DoubtingOffset, NavState } from './navState';
 
 /** A coarse fix up to this radius is narrow: it names a district, not a town. */
 const NARROW_M = 450;

@@ -1,10 +1,10 @@
 import { compassAngle } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
-import { SQRT_68 } from './config';
 import { isAtOffRoadSpot } from './mapMatching';
 import { askMatcher } from './matcher';
-import type { AnchoredEstimate, DrEstimate, NavigatorEstimate } from './records';
-import { freshSpeed, type NavState } from './state';
+import { SQRT_68 } from './navConfig';
+import type { AnchoredEstimate, DrEstimate, NavigatorEstimate } from './navRecords';
+import { freshSpeed, type NavState } from './navState';
 
 /** Where the car is, as well as is known. */
 export function estimate(s: NavState): NavigatorEstimate | null {

@@ -1,12 +1,12 @@
 import { rad, wrapAngle } from '../../geo/angle';
 import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
-import { DRIVER_WORD_M } from './config';
 import { clearDoubt, noteCoarseFix, type Relocation } from './doubt';
+import { resetTo } from './filterStarts';
 import { startMapMatch } from './mapMatching';
-import type { FixOutcome } from './records';
-import { resetTo } from './starts';
-import { freshSpeed, type NavState, recently, restsOnStoredPose, sinceTrustedM } from './state';
+import { DRIVER_WORD_M } from './navConfig';
+import type { FixOutcome } from './navRecords';
+import { freshSpeed, type NavState, recently, restsOnStoredPose, sinceTrustedM } from './navState';
 import type { TrackedFilter } from './trackedFilter';
 
 const DEFAULT_SPEED_SIGMA_MPS = 0.5;

@@ -8,14 +8,14 @@ import { isSatelliteFix } from '../integrity/satellite';
 import { advance } from './advance';
 import { Anchor } from './anchor';
 import { adoptFrame, anchorAt } from './carPlace';
-import { SQRT_68 } from './config';
+import { startFilter } from './filterStarts';
 import { type LocatedFix, updateFilter } from './fixUpdate';
 import { judgeFix } from './judging';
 import { flushOdometry, matchFix } from './mapMatching';
+import { SQRT_68 } from './navConfig';
+import type { FixOutcome } from './navRecords';
+import { freshSpeed, gnssLagS, heldYaw, type NavState } from './navState';
 import { placementAt } from './placement';
-import type { FixOutcome } from './records';
-import { startFilter } from './starts';
-import { freshSpeed, gnssLagS, heldYaw, type NavState } from './state';
 
 const MIN_COURSE_SIGMA_RAD = rad(3);
 

@@ -6,13 +6,13 @@ import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/ju
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
 import { holdBy } from './carPlace';
-import { SQRT_68 } from './config';
 import { startMapMatch } from './mapMatching';
 import { askMatcher } from './matcher';
+import { SQRT_68 } from './navConfig';
+import type { FixOutcome } from './navRecords';
+import type { NavState } from './navState';
 import { ownWay } from './ownWay';
-import type { FixOutcome } from './records';
 import { RoadFit } from './roadFit';
-import type { NavState } from './state';
 import type { Slip } from './witnesses';
 
 /** The dead reckoning follows the car while readings come, or for a moment after a start from a stored pose. */

@@ -3,9 +3,9 @@ import { drawnGraph } from '../../../../maps/graph/drawn';
 import { LocalFrame } from '../../geo/frame';
 import { memorySource } from '../graph/byteSource';
 import { TiledRoadGraph } from '../graph/roadGraph';
+import { setPosition, startFromPose } from './filterStarts';
 import { flushOdometry, setRoadGraph, startMapMatch } from './mapMatching';
-import { setPosition, startFromPose } from './starts';
-import { type NavState, newNavState } from './state';
+import { type NavState, newNavState } from './navState';
 
 /** A car in a field, 500 m beside the only road. */
 function carInField() {

@@ -6,9 +6,9 @@ import type { FilterPrior, MapMatchConfig } from '../particleFilter';
 import { Anchor } from './anchor';
 import { fallBackTo, startsOffRoad } from './carPlace';
 import { askMatcher, dropMatcher, isMatching } from './matcher';
+import { type NavState, recently } from './navState';
 import type { NavRoadGraph } from './roads';
 import { correctFromRoads, noteTurn, restartRoadUpdates } from './roadUpdates';
-import { type NavState, recently } from './state';
 
 /** Within this distance the car is still at the spot where it was parked or placed. */
 const AT_START_M = 20;

@@ -1,5 +1,5 @@
 import type { ParticleFilter } from '../particleFilter';
-import type { NavState } from './state';
+import type { NavState } from './navState';
 
 /**
  * Asks the map matcher something, or gives `otherwise` when there is none.

@@ -1,8 +1,8 @@
 import { compassAngle } from '../../geo/angle';
 import type { ImuSample } from '../imu';
 import { isMatchedOffRoad } from './matcher';
-import type { NavPose } from './records';
-import { freshSpeed, type NavState, readsZero, sinceTrustedM } from './state';
+import type { NavPose } from './navRecords';
+import { freshSpeed, type NavState, readsZero, sinceTrustedM } from './navState';
 
 /** Without a trusted fix this recently, a pose is stored as less certain than the filter believes. */
 const TRUSTED_WITHIN_M = 300;

@@ -1,7 +1,7 @@
 import { IX } from '../ekf';
 import type { OdometryCalibration, OdometryStep } from '../odometry';
 import { flushOdometry, matchOdometry } from './mapMatching';
-import { gyroNoise, type NavState } from './state';
+import { gyroNoise, type NavState } from './navState';
 import type { Step } from './step';
 
 /** Slower than this the car counts as stopped. */

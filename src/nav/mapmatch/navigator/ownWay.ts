@@ -4,8 +4,8 @@ import { hypot } from '../../geo/portableMath';
 import { type AlignPoint, alignHeading } from '../align';
 import type { DrEkf } from '../ekf';
 import type { SeenFix } from '../integrity/seenFix';
+import type { NavState } from './navState';
 import { filterAt, placementAt } from './placement';
-import type { NavState } from './state';
 
 /** Fixes that lead the car aside on a straight road bend its heading by so much, and nothing shows it. */
 const STRAIGHT_SIGMA_RAD = rad(12);

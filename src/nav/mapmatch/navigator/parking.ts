@@ -1,6 +1,6 @@
 import type { EngineState } from '../inputs';
-import { DRIVE_OFF_KPH } from './config';
-import type { NavPose } from './records';
+import { DRIVE_OFF_KPH } from './navConfig';
+import type { NavPose } from './navRecords';
 
 /** Where the car stands, kept from what the phone measures while the driver walks away with it. */
 export class Parking {

@@ -1,8 +1,8 @@
 import { wrapAngle } from '../../geo/angle';
 import { cos, sin } from '../../geo/portableMath';
 import { DrEkf } from '../ekf';
+import { freshSpeed, type NavState } from './navState';
 import type { Pose } from './relativeTrack';
-import { freshSpeed, type NavState } from './state';
 
 const SPEED_SIGMA_MPS = 0.5;
 

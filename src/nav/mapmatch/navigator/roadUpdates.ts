@@ -3,7 +3,7 @@ import { cos, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { OdometryChunk } from '../odometry';
 import type { ParticleFilter } from '../particleFilter';
-import type { NavState } from './state';
+import type { NavState } from './navState';
 
 const SAME_WAY_RAD = Math.PI / 4;
 

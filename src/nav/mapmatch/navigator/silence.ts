@@ -1,4 +1,4 @@
-import { freshSpeed, type NavState, readsZero } from './state';
+import { freshSpeed, type NavState, readsZero } from './navState';
 
 /** So slow a car is about to stop, or has just pulled away. */
 const MOVING_MPS = 3;

@@ -1,5 +1,5 @@
 import type { NavFix } from '../inputs';
-import type { NavConfig } from './config';
+import type { NavConfig } from './navConfig';
 
 /** The stored pose from which the filter started, until a fix or the driver confirms it. */
 export class StoredPose {

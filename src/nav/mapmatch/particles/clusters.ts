@@ -1,8 +1,8 @@
 import { circularSpread, wrap } from '../../geo/angle';
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import type { Cluster } from './filterOutput';
+import type { FilterState } from './filterState';
 import type { Particles } from './particles';
-import type { FilterState } from './state';
 import { byWeight } from './weights';
 
 /** What little weight remains once this much is in clusters is of no use to anyone. */

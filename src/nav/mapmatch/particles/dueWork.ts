@@ -1,4 +1,4 @@
-import type { MapMatchConfig } from './config';
+import type { MapMatchConfig } from './mapMatchConfig';
 
 /** What the filter does only now and then, by the odometer. */
 export class DueWork {

@@ -1,4 +1,4 @@
-import type { MapMatchConfig } from './config';
+import type { MapMatchConfig } from './mapMatchConfig';
 
 /** Fixes close together share their errors, so only one of them counts. */
 export class FixSpacing {

@@ -1,5 +1,5 @@
 import { wrap } from '../../geo/angle';
-import type { FilterState } from './state';
+import type { FilterState } from './filterState';
 
 /** Marks a turn of the car, complete by now, that hardly any particle found a road for. */
 export function checkLostTurn(s: FilterState): void {

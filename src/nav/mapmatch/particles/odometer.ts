@@ -1,5 +1,5 @@
 import type { OdometryChunk, OdometryTotals } from '../odometry';
-import type { MapMatchConfig } from './config';
+import type { MapMatchConfig } from './mapMatchConfig';
 import { TurnLog } from './turnLog';
 
 /** How far the car has driven and turned, clockwise, by the running totals of its odometry. */

@@ -1,7 +1,7 @@
 import { findClusters } from './clusters';
 import type { Cluster, FilterOutput, MapMatchState, PlacedCluster } from './filterOutput';
+import type { FilterState } from './filterState';
 import { reachM } from './reach';
-import type { FilterState } from './state';
 import { unsettledM } from './unsettled';
 import { offRoadWeight } from './weights';
 

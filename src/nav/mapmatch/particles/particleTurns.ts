@@ -1,4 +1,4 @@
-import type { FilterState } from './state';
+import type { FilterState } from './filterState';
 
 /**
  * A particle put on a road from elsewhere has not driven that road: it counts as having turned just as the

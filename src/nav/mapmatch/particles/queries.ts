@@ -1,9 +1,9 @@
 import { circularSpread, wrap } from '../../geo/angle';
 import { atan2, cos, hypot, sin, square } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/graphRecords';
+import type { Circle, FilterState } from './filterState';
 import type { RoadWeight } from './output';
 import { edgeLength, headingAlong, isAgainstOneway, nearerDirection } from './placing';
-import type { Circle, FilterState } from './state';
 import { byWeight } from './weights';
 
 /** A place, the way the car faces there, and how far a road may lie and point away from that. */

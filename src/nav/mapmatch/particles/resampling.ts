@@ -1,11 +1,11 @@
 import { wrap } from '../../geo/angle';
 import { clamp } from '../../geo/portableMath';
 import { findClusters } from './clusters';
+import type { FilterState } from './filterState';
 import type { Particles } from './particles';
 import { neutralHistory } from './particleTurns';
 import { edgeLength, headingAlong, nearerDirection, putOnRoad } from './placing';
 import { reinjectInRegion } from './searchRegion';
-import type { FilterState } from './state';
 import { evenOut } from './weights';
 
 /** Resamples when too few particles carry the weight, or the cloud has lost a part it needs. */

@@ -1,8 +1,8 @@
 import { clamp, hypot } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/graphRecords';
+import type { Circle, FilterState, RoadSpan, RoadSpans } from './filterState';
 import { neutralHistory } from './particleTurns';
 import { isAgainstOneway, putOnRoad } from './placing';
-import type { Circle, FilterState, RoadSpan, RoadSpans } from './state';
 
 /** Until the car is found: where it must be, however it faces. */
 export function setSearchRegion(s: FilterState, circle: Circle): void {

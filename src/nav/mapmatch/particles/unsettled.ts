@@ -1,7 +1,7 @@
 import { findClusters } from './clusters';
+import type { FilterState, Unsettled } from './filterState';
 import { OtherPlaces } from './otherPlaces';
 import { reachM } from './reach';
-import type { FilterState, Unsettled } from './state';
 
 /** A car that pulled away in the last moment of the silence is so far from a cloud that still holds together. */
 const LEAST_UNSURE_M = 12;

@@ -1,9 +1,9 @@
 import { wrap } from '../../geo/angle';
 import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
+import type { FilterPrior } from './cloudStarts';
+import type { FilterState } from './filterState';
 import { checkLostTurn } from './lostTurn';
 import { maybeResample } from './resampling';
-import type { FilterPrior } from './starts';
-import type { FilterState } from './state';
 import { settle } from './unsettled';
 import { normalize } from './weights';
 

@@ -1,5 +1,5 @@
 import { findClusters } from './clusters';
-import type { FilterState } from './state';
+import type { FilterState } from './filterState';
 
 /** More places than this are not worth their memory. */
 const PLACES = 5;

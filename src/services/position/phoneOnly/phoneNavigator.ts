@@ -5,7 +5,7 @@ import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
 import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import { isSatelliteFix } from '../../../nav/mapmatch/integrity/satellite';
-import type { NavPose } from '../../../nav/mapmatch/navigator/records';
+import type { NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import { lineThrough, type NearestOnLine, nearestOnLine, type Point, type RouteLine } from './flatRouteLine';
 import type { ImuSpeedConfig } from './imuSpeedConfig';
 import { ImuSpeedEstimator } from './imuSpeedEstimator';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LatLon } from '../../../nav/geo/frame';
-import type { DrEstimate } from '../../../nav/mapmatch/navigator/records';
+import type { DrEstimate } from '../../../nav/mapmatch/navigator/navRecords';
 import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
 import { ahead, metresFrom, movedBy } from './localMetres';

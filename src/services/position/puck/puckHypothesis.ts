@@ -1,6 +1,6 @@
 import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
-import type { NavigatorEstimate } from '../../../nav/mapmatch/navigator/records';
+import type { NavigatorEstimate } from '../../../nav/mapmatch/navigator/navRecords';
 import type { MapMatchCluster, MapMatchState } from '../../../nav/mapmatch/particleFilter';
 import { ahead, metresFrom, movedBy } from './localMetres';
 import { puckTuning } from './puckTuning';

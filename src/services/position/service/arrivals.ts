@@ -1,4 +1,4 @@
-import { DRIVE_OFF_KPH } from '../../../nav/mapmatch/navigator/config';
+import { DRIVE_OFF_KPH } from '../../../nav/mapmatch/navigator/navConfig';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
 import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
 import type { GnssRecord, MotionRow } from '../../../vehicle/sensors/sensorRecords';

@@ -1,4 +1,4 @@
-import type { FixOutcome } from '../../../nav/mapmatch/navigator/records';
+import type { FixOutcome } from '../../../nav/mapmatch/navigator/navRecords';
 import type { TakenFix } from '../navigatorInputs';
 import { phoneEstimate, phoneFix, phoneStandsIn } from './phoneDrive';
 import { doubtBySatellites } from './poseDoubt';

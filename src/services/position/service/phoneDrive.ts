@@ -2,7 +2,7 @@ import { rad } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
-import type { NavPose } from '../../../nav/mapmatch/navigator/records';
+import type { NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { type PhoneEstimate, PhoneNavigator } from '../phoneOnly/phoneNavigator';
 import { carAnswers, carOf, type PositionState } from './state';

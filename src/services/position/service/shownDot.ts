@@ -1,7 +1,7 @@
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import type { NavigatorView } from '../../../nav/mapmatch/host/navigatorHost';
 import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
-import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
+import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/navRecords';
 import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
 import { mapFixToPosition } from '../../../triplog/satelliteFix';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';

@@ -1,5 +1,5 @@
 import type { NavFix } from '../../../nav/mapmatch/inputs';
-import type { FixStatus } from '../../../nav/mapmatch/navigator/records';
+import type { FixStatus } from '../../../nav/mapmatch/navigator/navRecords';
 import { saveCalibration } from './carMemory';
 import { createNavigator } from './navigatorRun';
 import { carAnswers, isInUse, type PositionState } from './state';

@@ -1,7 +1,7 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
-import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/records';
+import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/navRecords';
 import { PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';

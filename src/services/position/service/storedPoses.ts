@@ -1,7 +1,7 @@
 import { deg, rad } from '../../../nav/geo/angle';
 import { destinationAtBearing, haversineM } from '../../../nav/geo/geodesy';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
-import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/records';
+import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import type { StoredPose } from '../calibrationStore';
 import { carAnswers, carOf, isPhoneInCar, type PositionState } from './state';
 

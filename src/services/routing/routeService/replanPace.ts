@@ -1,4 +1,4 @@
-import { DRIVER_WORD_M } from '../../../nav/mapmatch/navigator/config';
+import { DRIVER_WORD_M } from '../../../nav/mapmatch/navigator/navConfig';
 import type { ShownPosition } from '../../position/shownPosition';
 import type { GuidanceStep, PlanReason } from '../routeSnapshot';
 

@@ -1,8 +1,8 @@
 import { LocalFrame } from '../../../geo/frame';
 import type { NavFix } from '../../inputs';
 import { Navigator } from '../../navigator';
-import type { NavConfig } from '../config';
-import type { FixOutcome, NavPose } from '../records';
+import type { NavConfig } from '../navConfig';
+import type { FixOutcome, NavPose } from '../navRecords';
 
 interface Stretch {
   /** The car speeds up or brakes to this, negative in reverse. */

@@ -9,6 +9,9 @@ import { PhoneMotion } from '../phoneMotion';
 import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
 import { BelievedJump } from './believedJump';
+import { LostHeading } from './lostHeading';
+import { MapStart } from './mapStart';
+import { MapView } from './mapView';
 import {
   DEFAULT_NAV_CONFIG,
   DEFAULT_ROAD_HEADING_CONFIG,
@@ -16,12 +19,9 @@ import {
   type NavConfig,
   type RoadHeadingConfig,
   type RoadPositionConfig,
-} from './config';
-import { LostHeading } from './lostHeading';
-import { MapStart } from './mapStart';
-import { MapView } from './mapView';
+} from './navConfig';
+import type { Initialization, NavigatorStats } from './navRecords';
 import { Parking } from './parking';
-import type { Initialization, NavigatorStats } from './records';
 import { RelativeTrack } from './relativeTrack';
 import { RoadFit } from './roadFit';
 import { Roads } from './roads';

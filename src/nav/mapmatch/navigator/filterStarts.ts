@@ -15,9 +15,9 @@ import {
 } from './mapMatching';
 import { mapPose } from './mapStart';
 import { askMatcher } from './matcher';
+import type { DriverPosition, InitMethod, NavPose } from './navRecords';
+import type { NavState } from './navState';
 import { filterAt, type Placement, placementAt } from './placement';
-import type { DriverPosition, InitMethod, NavPose } from './records';
-import type { NavState } from './state';
 
 /**
  * Starts the filter where the relative track has come to, once it lies on the map. In a car that says nothing of its

@@ -5,8 +5,8 @@ import { advance } from './advance';
 import { startMapMatch } from './mapMatching';
 import { isMatching } from './matcher';
 import { standingPose, watchParking } from './navPoses';
+import { freshSpeed, heldYaw, type NavState, readsZero } from './navState';
 import { carSpoke } from './silence';
-import { freshSpeed, heldYaw, type NavState, readsZero } from './state';
 
 /** A reading of 0 km/h this old no longer says that the car stands. */
 const ZERO_READING_US = 2_500_000;

@@ -1,8 +1,8 @@
 import type { RoadExit, RoadGraph } from '../graph/graphRecords';
 import { Cloud } from './cloud';
-import type { MapMatchConfig } from './config';
 import { DueWork } from './dueWork';
 import { FixSpacing } from './fixSpacing';
+import type { MapMatchConfig } from './mapMatchConfig';
 import { Odometer } from './odometer';
 import type { OtherPlaces } from './otherPlaces';
 import { Rng } from './rng';

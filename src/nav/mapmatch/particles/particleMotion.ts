@@ -3,9 +3,9 @@ import { clamp, cos, exp, sin } from '../../geo/portableMath';
 import { EdgeFlag, NodeFlag, RoadClass } from '../graph/graphFormat';
 import type { RoadEdge, RoadExit } from '../graph/graphRecords';
 import type { OdometryChunk } from '../odometry';
-import type { MapMatchConfig } from './config';
+import type { ExitChoice, FilterState } from './filterState';
+import type { MapMatchConfig } from './mapMatchConfig';
 import { alignToRoad, edgeLength, headingAlong, putOnRoad } from './placing';
-import type { ExitChoice, FilterState } from './state';
 import { endSilence } from './unsettled';
 
 /** Only a graph of zero-length edges takes more junctions than this in one step. */
