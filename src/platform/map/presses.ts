@@ -5,6 +5,8 @@ import type { Feature, MapPress } from './types';
 const LONG_PRESS_MS = 500;
 /** Who taps again within this time zooms in, and wants nothing of what lies there. */
 const DOUBLE_TAP_MS = 300;
+/** It is waited for in so many steps: a busy page hears of the second tap late, but between two of them. */
+const DOUBLE_TAP_STEPS = 6;
 /** A resting finger trembles by this many points. */
 const STILL_PT = 10;
 /** A finger is this much wider than the point it reports. */
@@ -83,8 +85,11 @@ export function listenForPresses(
       waiting = undefined;
       if (!under.some(isTaken => isTaken())) listeners().onPress?.(press);
     };
-    if (under.length === 0) tell();
-    else waiting = setTimeout(tell, DOUBLE_TAP_MS);
+    const wait = (steps: number) => {
+      if (steps === 0) tell();
+      else waiting = setTimeout(() => wait(steps - 1), DOUBLE_TAP_MS / DOUBLE_TAP_STEPS);
+    };
+    wait(under.length === 0 ? 0 : DOUBLE_TAP_STEPS);
   });
 }
 
