@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { destinationAtBearing } from '../nav/geo/geodesy';
-import { nearFilter, nearHouses, nearOpacity, nearPoint } from './mapNear';
+import { nearFilter, nearHouses, nearOpacity, nearPoint, withPlacesApart } from './mapNear';
 
 const car = { lat: 46.4448, lon: 30.7464 };
 
@@ -33,4 +33,20 @@ test('house numbers fade with their distance from the car', () => {
   ]);
   expect(shown.features[0].geometry.coordinates).toEqual([houses[0].lon, houses[0].lat]);
   expect(nearHouses(null, car)).toBeNull();
+});
+
+test('reads only the places anew when they are narrowed', () => {
+  const layer = (id: string, sourceLayer: string) => ({
+    id,
+    type: 'symbol',
+    source: 'map',
+    'source-layer': sourceLayer,
+  });
+  const tiles = { type: 'vector', url: 'pmtiles://streets' };
+  const { sources, layers } = withPlacesApart({
+    sources: { map: tiles },
+    layers: [layer('names', 'transportation_name'), layer('cafes', 'poi')],
+  });
+  expect(layers.map(({ source }) => source)).toEqual(['map', 'map-places']);
+  expect(sources).toEqual({ map: tiles, 'map-places': tiles });
 });

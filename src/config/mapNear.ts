@@ -3,6 +3,7 @@ import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import type { SearchIndex } from '../nav/search/searchIndex';
 import { pointFeatures } from './mapFeatures';
+import type { MapStyle, StyleSource } from './mapStyle';
 
 /** Within this distance of the car, house numbers, entrances and places show at full opacity... */
 export const NEAR_NUMBERS_M = 250;
@@ -52,4 +53,20 @@ export function nearHouses(
   const opacity = (house: LatLon) =>
     Math.min(1, Math.max(0, (reachM - haversineM(near, house)) / NEAR_FADE_M));
   return pointFeatures(index.housesNear(near, reachM), house => ({ n: house.house, o: opacity(house) }));
+}
+
+/**
+ * Lets the places draw from a copy of their source. The map reads a source anew when a layer's filter changes, which here
+ * happens with every block that the car passes: streets and houses stay out of it.
+ */
+export function withPlacesApart(style: MapStyle): MapStyle {
+  const copies: Record<string, StyleSource> = {};
+  const layers = style.layers.map(layer => {
+    const { source = '' } = layer;
+    const read = style.sources?.[source];
+    if (layer['source-layer'] !== 'poi' || !read) return layer;
+    copies[`${source}-places`] = read;
+    return { ...layer, source: `${source}-places` };
+  });
+  return { ...style, sources: { ...style.sources, ...copies }, layers };
 }

@@ -3,6 +3,7 @@ import type { Scheme } from '../theme/palette';
 import { useCarSprite, withCarSprite } from './carSprite';
 import { raisesBuildings, withFlatBuildings } from './mapBuildings';
 import { carMapStyle } from './mapCarScreen';
+import { withPlacesApart } from './mapNear';
 import { useMapPreferences } from './mapPreferences';
 import type { MapStyle } from './mapStyle';
 import { useMapStyle } from './packStyle';
@@ -23,7 +24,7 @@ export function useScreenStyle(scheme: Scheme, carScreen?: CarScreen): MapStyle 
   const isFlat = !raisesBuildings(buildings3d, isCar);
   return useMemo(() => {
     if (!finished) return null;
-    const fitting = isCar ? carMapStyle(finished, scale) : finished;
+    const fitting = isCar ? carMapStyle(finished, scale) : withPlacesApart(finished);
     return withCarSprite(isFlat ? withFlatBuildings(fitting) : fitting, sprite);
   }, [finished, isCar, scale, isFlat, sprite]);
 }
