@@ -29,8 +29,26 @@ const TITLE: Record<PickMode, TextKey> = {
 /** Finds a place, and shows the trip while none is being looked for. */
 export function RouteScreen() {
   const { t } = useT();
-  const { q = '', adding, locating } = useParams();
+  const { q, adding, locating } = useParams();
   const mode = adding === '1' ? 'adding' : locating === '1' ? 'locating' : 'destination';
+  const [dragging, setDragging] = useState(false);
+  return (
+    <ScreenContent title={t(TITLE[mode])} scrollEnabled={!dragging}>
+      <RouteContent mode={mode} q={q} onDragging={setDragging} />
+    </ScreenContent>
+  );
+}
+
+interface RouteContentProps {
+  mode: PickMode;
+  /** What another app asks to look for. */
+  q?: string;
+  onDragging(on: boolean): void;
+}
+
+/** Drawn again with each letter; the page around it isn't. */
+function RouteContent({ mode, q = '', onDragging }: RouteContentProps) {
+  const { t } = useT();
   const { push, back } = useScreens();
   const { route, stopRoute } = useRoute();
   const region = useSearchRegion();
@@ -38,7 +56,6 @@ export function RouteScreen() {
   const pick = usePicking(mode);
   const [text, setText] = useState(q);
   const [card, setCard] = useState(() => (q || mode !== 'destination' ? null : unreached(route)));
-  const [dragging, setDragging] = useState(false);
   const { flashId, flashSaved, endFlash } = useRouteReturns(() => setText(''));
 
   // Another app may send a new text while the screen is there.
@@ -68,9 +85,9 @@ export function RouteScreen() {
   const isTyped = text.trim() !== '';
   const hasTrip = mode === 'destination' && route && route.status !== 'failed';
   return (
-    <ScreenContent title={t(TITLE[mode])} scrollEnabled={!dragging}>
+    <>
       {hasTrip && !card && !isTyped && (
-        <TripSection route={route} onAdd={addStop} onStop={stopRoute} onDragging={setDragging} />
+        <TripSection route={route} onAdd={addStop} onStop={stopRoute} onDragging={onDragging} />
       )}
       {mode === 'adding' && route?.status === 'active' && !isTyped && <PullInTiles back={2} />}
       <TextField
@@ -98,7 +115,7 @@ export function RouteScreen() {
         <PlaceSuggestions region={region} mode={mode} onPick={pick} flashId={flashId} onFlashed={endFlash} />
       )}
       {mode !== 'locating' && <ScreenNote>{[t('routeTip'), t('routeOutsideRegion')].join(' ')}</ScreenNote>}
-    </ScreenContent>
+    </>
   );
 }
 
