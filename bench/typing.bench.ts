@@ -31,19 +31,20 @@ export default async function typing(): Promise<void> {
 
     const session = await page.context().newCDPSession(page);
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-    const costOf = async (act: () => Promise<void>) => {
-      const before = await workMs(session);
+    const costOf = async (act: () => Promise<void>): Promise<Work> => {
+      const before = await workOf(session);
       await act();
       await page.waitForTimeout(LETTER_EVERY_MS);
-      return (await workMs(session)) - before;
+      const after = await workOf(session);
+      return { script: after.script - before.script, all: after.all - before.all };
     };
-    const letters: number[] = [];
+    const letters: Work[] = [];
     for (const name of names) {
       for (const letter of name) letters.push(await costOf(() => page.keyboard.type(letter)));
       await field.fill('');
       await page.waitForTimeout(LETTER_EVERY_MS);
     }
-    const rests: number[] = [];
+    const rests: Work[] = [];
     for (const _ of names) rests.push(await costOf(async () => {}));
     table('A letter typed on the route screen (ms of the main thread)', [
       { '': 'with a search and its rows', ...spread(letters) },
@@ -71,12 +72,26 @@ function countryIn(maps: string): string[] {
   return country.settlements[0].children.slice(0, NAMES).map(({ name }) => name);
 }
 
-async function workMs(session: CDPSession): Promise<number> {
-  const { metrics } = await session.send('Performance.getMetrics');
-  return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value;
+/** Milliseconds of the main thread. */
+interface Work {
+  script: number;
+  /** With layout and painting, and whatever else the browser does there. */
+  all: number;
 }
 
-function spread(times: number[]) {
-  times.sort((a, b) => a - b);
-  return { median: times[times.length >> 1].toFixed(1), worst: times.at(-1)!.toFixed(1) };
+async function workOf(session: CDPSession): Promise<Work> {
+  const { metrics } = await session.send('Performance.getMetrics');
+  const ms = (wanted: string) => 1000 * metrics.find(({ name }) => name === wanted)!.value;
+  return { script: ms('ScriptDuration'), all: ms('TaskDuration') };
+}
+
+function spread(work: Work[]) {
+  const sorted = (part: keyof Work) => work.map(letter => letter[part]).sort((a, b) => a - b);
+  const [scripts, all] = [sorted('script'), sorted('all')];
+  return {
+    'script, median': scripts[work.length >> 1].toFixed(1),
+    'script, worst': scripts.at(-1)!.toFixed(1),
+    'all, median': all[work.length >> 1].toFixed(1),
+    'all, worst': all.at(-1)!.toFixed(1),
+  };
 }
