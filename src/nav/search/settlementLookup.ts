@@ -1,7 +1,6 @@
 import { rad } from '../geo/angle';
 import { DEGREE_M, type LatLon } from '../geo/frame';
 import { haversineM } from '../geo/geodesy';
-import { once } from './answerCache';
 import type { SearchFile } from './searchFile';
 
 /** How far a settlement reaches by its tag, in metres. */
@@ -15,6 +14,9 @@ const OTHER_REACH_M = 1200;
 
 /** The window that settlements are first picked with is a little too wide: the earth is no plane. */
 const WINDOW_MARGIN = 1.05;
+
+/** So many settlements are read at a step. */
+const PART = 4096;
 
 /** Ids from `from` up to but not including `to`. */
 export interface Range {
@@ -36,16 +38,22 @@ interface Columns {
 
 /** The settlements of a file, which are its first entities. */
 export class Settlements {
-  private readonly columns = once(() => readColumns(this.file));
+  private reading: Generator<void, Columns>;
+  private read: Columns | null = null;
 
   /** A car that stands still is asked for its surroundings with each letter. */
   private last: { point: LatLon; radiusM: number; found: number[] } | null = null;
 
-  constructor(private readonly file: SearchFile) {}
+  constructor(private readonly file: SearchFile) {
+    this.reading = readColumns(file);
+  }
 
-  /** Reads what all questions need. */
-  open(): void {
-    this.columns();
+  /** Reads what all questions need, a part at each step. */
+  *readAhead(): Generator<void> {
+    while (!this.read) {
+      this.readOn();
+      yield;
+    }
   }
 
   /** The settlement whose kind usually reaches to a point, relatively the nearest of them. */
@@ -78,6 +86,22 @@ export class Settlements {
     return ranges.sort((a, b) => a.from - b.from);
   }
 
+  private columns(): Columns {
+    while (!this.read) this.readOn();
+    return this.read;
+  }
+
+  private readOn(): void {
+    try {
+      const { done, value } = this.reading.next();
+      if (done) this.read = value;
+    } catch (error) {
+      // Whoever asks again is told again.
+      this.reading = readColumns(this.file);
+      throw error;
+    }
+  }
+
   private reaching(point: LatLon, reachM: (id: number) => number, extraM: number): number[] {
     const { lats, lons, farthestM } = this.columns();
     const dLat = ((farthestM + extraM) * WINDOW_MARGIN) / DEGREE_M;
@@ -92,7 +116,8 @@ export class Settlements {
   }
 }
 
-function readColumns(file: SearchFile): Columns {
+/** Pauses now and then: in a whole country this takes longer than a finger should wait. */
+function* readColumns(file: SearchFile): Generator<void, Columns> {
   const count = file.header.settlements;
   const columns: Columns = {
     lats: new Float64Array(count),
@@ -104,6 +129,7 @@ function readColumns(file: SearchFile): Columns {
     children: new Uint32Array(count),
   };
   for (let id = 0; id < count; id++) {
+    if (id % PART === PART - 1) yield;
     const { lat, lon, reachM, tagAt, child, nchild } = file.entity(id);
     if (child + nchild > file.header.entities) {
       throw new Error(`search file, settlement ${id}: ${nchild} children from ${child} on are too many`);

@@ -97,8 +97,7 @@ export class TextSearch {
   *readAhead(): Generator<void> {
     this.words();
     yield;
-    this.settlements.open();
-    yield;
+    yield* this.settlements.readAhead();
     yield* this.file.readAhead();
   }
 
