@@ -63,13 +63,11 @@ export const STOPWORDS: ReadonlySet<string> = new Set(
 
 export function translit(text: string): string {
   // Composed first, so that и with a separate breve is the letter й; taken apart afterwards to drop accents.
-  return Array.from(text.toLowerCase().normalize('NFC'), letter => LATIN_LETTERS[letter] ?? letter)
-    .join('')
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .replaceAll('ye', 'ie')
-    .replaceAll('yu', 'iu')
-    .replaceAll('ya', 'ia');
+  let latin = '';
+  for (const letter of text.toLowerCase().normalize('NFC')) latin += LATIN_LETTERS[letter] ?? letter;
+  // Hundreds of names are folded for a typed letter, and hardly any has such an accent.
+  if (/[^ -~]/.test(latin)) latin = latin.normalize('NFD').replace(/[\u0300-\u036f]/g, '');
+  return latin.replaceAll('ye', 'ie').replaceAll('yu', 'iu').replaceAll('ya', 'ia');
 }
 
 /** The folded words of a text. */

@@ -54,9 +54,9 @@ export function fitScore({ direct, via, typo, twoTypos }: Fit): number {
 export function score(file: SearchFile, entity: Entity, fit: Fit, query: ScoredQuery): number {
   const localWords = file.wordsOf(entity.nameAt);
   const words = entity.nameEnAt === NONE ? localWords : [...localWords, ...file.wordsOf(entity.nameEnAt)];
-  const named = query.required.filter((_, k) => fit.direct & (1 << k)).map(({ text }) => text);
+  const named = () => query.required.filter((_, k) => fit.direct & (1 << k)).map(({ text }) => text);
   // Who asks for a pharmacy wants the nearest, whether or not its name tells what it is.
-  const isAnswer = entity.kind === EntityKind.poi && asksForKind(file.string(entity.tagAt), named);
+  const isAnswer = entity.kind === EntityKind.poi && asksForKind(file.string(entity.tagAt), named());
   let points = kindScore(entity);
   // Who types "Одеська" wants that street, and not the large city that it resembles.
   if (entity.kind === EntityKind.place && fit.typo & fit.direct) points /= 2;
