@@ -70,9 +70,10 @@ it('shows a new route whole, and takes an alternative that is pressed', async ()
   const isWhole = async () =>
     (await onScreen([...route, ...other])).every(({ x, y }) => x >= 59 && x <= 334 && y >= 229 && y <= 653);
   await expect.poll(isWhole).toBe(true);
-  const [{ x, y }] = await onScreen([other[other.length >> 1]]);
   await expect
     .poll(async () => {
+      // The map may still be on its way.
+      const [{ x, y }] = await onScreen([other[other.length >> 1]]);
       await page.mouse.click(x, y);
       // Two clicks at once would zoom in.
       await rest(page, 600);
