@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { PHONE } from './browser';
 import { testPage } from './testPage';
 
-const app = testPage('guidance');
+const app = testPage('guidance', { isKept: true });
 
 it('mutes the voice and stops the route from the banner', async () => {
   const page = await app.open({ size: PHONE, language: 'en' });

@@ -12,7 +12,10 @@ import { buildPage, started } from './buildPage';
  * The page's file is like any of the app's: the device is ready when it loads, and it is the real one. It shows a
  * component with `show`, and puts what the tests call into a global value.
  */
-export function testPage(name: string, { args, paints, folders, twins }: TestPageOptions = {}): TestPage {
+export function testPage(
+  name: string,
+  { args, paints, isKept, folders, twins }: TestPageOptions = {},
+): TestPage {
   const folder = temporaryFolder();
   let server: Awaited<ReturnType<typeof serve>> | undefined;
   let page: Page | undefined;
@@ -32,6 +35,7 @@ export function testPage(name: string, { args, paints, folders, twins }: TestPag
   beforeAll(async () => {
     await buildPage(name, folder, { twins });
     app.browser = await launch({ args, paints });
+    if (!isKept) await app.browser.context.addInitScript(forgetPages);
   });
   afterAll(async () => {
     await app.browser.close();
@@ -41,11 +45,18 @@ export function testPage(name: string, { args, paints, folders, twins }: TestPag
   return app;
 }
 
+/** In the page: what a browser lacks in a private window. */
+function forgetPages(): void {
+  Reflect.deleteProperty(Navigator.prototype, 'serviceWorker');
+}
+
 interface TestPageOptions {
   /** Arguments for the browser's command line. */
   args?: string[];
   /** As in `launch`. */
   paints?: boolean;
+  /** The browser keeps the page for use without a network, which takes it as long as loading it. */
+  isKept?: boolean;
   /** Served beside the page, by their addresses: `{ '/maps/': 'build/maps' }`. */
   folders?: Record<string, string>;
   /** Platform modules whose in-memory twins the page gets: `['device', 'modules/positionShare']`. */
