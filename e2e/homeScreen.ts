@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect } from 'vitest';
@@ -46,8 +46,7 @@ export class HomeScreen {
     let server: Awaited<ReturnType<typeof serve>>;
     beforeAll(async () => {
       offerTwoRegions(maps);
-      rmSync(this.folder, { recursive: true, force: true });
-      mkdirSync(this.folder, { recursive: true });
+      if (takesPictures) rmSync(this.folder, { recursive: true, force: true });
       server = await serve({ '/': 'build/app', '/maps/': maps });
       this.browser = await launch({ paints: takesPictures });
       this.page = await this.browser.open(server.url, {
