@@ -7,6 +7,7 @@ import { startMapMatch } from './mapMatching';
 import { DRIVER_WORD_M } from './navConfig';
 import type { FixOutcome } from './navRecords';
 import { freshSpeed, type NavState, recently, restsOnStoredPose, sinceTrustedM } from './navState';
+import type { Aside } from './satelliteUse';
 import type { TrackedFilter } from './trackedFilter';
 
 const DEFAULT_SPEED_SIGMA_MPS = 0.5;
@@ -32,7 +33,7 @@ export interface LocatedFix {
 
 /** Corrects the running filter by a fix, or decides that one of the two is wrong. */
 export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
-  const { fix, sat, e, n, sigma, verified } = located;
+  const { fix, sat, e, n, sigma } = located;
   const filter = s.filter!;
   const held = isHeldOnPose(s, sat);
   if (s.twin && !held) correctTwin(s, s.twin, located);
@@ -42,7 +43,9 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
   const dE = e - then.e;
   const dN = n - then.n;
   const predictedSigmaM = ekf.positionSigma;
-  const { accepted, nis } = ekf.updatePosition(dE, dN, sigma, s.config.gate, !held);
+  const update = ekf.updatePosition(dE, dN, sigma, s.config.gate, !held);
+  const { nis } = update;
+  const accepted = update.accepted || (sat && !held && stepsBack(s, { dE, dN, sigmaM: sigma }));
   const outcome: FixOutcome = {
     status: accepted ? 'accepted' : 'rejected',
     errorM: hypot(dE, dN),
@@ -66,7 +69,7 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
     if (!accepted) return outcome;
   }
   if (!accepted) {
-    if (sat) countRejected(s, located, verified);
+    if (sat) countRejected(s, located, { tUs: fix.tUs, e: dE, n: dN });
     return outcome;
   }
   if (sat) {
@@ -139,6 +142,17 @@ function mayRelocate(s: NavState): boolean {
   );
 }
 
+/** Lets the filter follow a fix back from where reflected ones had led it. It keeps what it knows but its place. */
+function stepsBack(s: NavState, { dE, dN, sigmaM }: Relocation): boolean {
+  const sinceUs = s.satellites.undoneSinceUs(dE, dN);
+  if (sinceUs === null) return false;
+  const { ekf } = s.filter!;
+  ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
+  s.witnesses.dismissSince(sinceUs);
+  startMapMatch(s);
+  return true;
+}
+
 function relocate(s: NavState, { dE, dN, sigmaM }: Relocation): void {
   const { ekf } = s.filter!;
   ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
@@ -166,8 +180,10 @@ function judgeStoredPose(
  * Fixes that moved like the car are right at once; others have to be refused a few times in a row. The copies outlive the
  * filter in that case, since a spoofer pushes it aside just so.
  */
-function countRejected(s: NavState, { fix, sigma }: LocatedFix, verified: boolean): void {
+function countRejected(s: NavState, { fix, sigma, verified }: LocatedFix, away: Aside): void {
   const refused = s.satellites.refused();
   if (verified) s.witnesses.clear();
-  if (verified || refused >= s.config.resetAfterRejected) resetTo(s, fix, sigma);
+  if (!verified && refused < s.config.resetAfterRejected) return;
+  s.satellites.giveIn(away);
+  resetTo(s, fix, sigma);
 }

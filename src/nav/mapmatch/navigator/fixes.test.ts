@@ -106,6 +106,18 @@ describe('a running filter', () => {
     expect(car.miss[0]).toBeCloseTo(35, 3);
   });
 
+  it('follows fixes that a house reflects only after five, and the first true one back', () => {
+    const car = running();
+    const fix = (eastM: number) => {
+      return car.drive(1).fix(eastM, 0, { ...SAT, courseRad: 0, courseAccRad: 0.05 }).status;
+    };
+    const reflected = Array.from({ length: 20 }, () => fix(35));
+    expect(reflected.slice(0, 6)).toEqual([...Array(5).fill('rejected'), 'init']);
+    expect(car.missM).toBeGreaterThan(30);
+    expect(fix(0)).toBe('accepted');
+    expect(car.missM).toBeLessThan(5);
+  });
+
   it('moves to Wi-Fi fixes that agree with each other and not with it, but not against the driver', () => {
     const car = running();
     const doubt = () => {

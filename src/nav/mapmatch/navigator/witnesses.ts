@@ -112,6 +112,11 @@ export class Witnesses {
     this.dtS = this.turnRad = this.standingS = this.pausedS = 0;
   }
 
+  /** The filter has been wrong since then, and so are the copies made of it. */
+  dismissSince(tUs: number): void {
+    this.list = this.list.filter(({ sinceUs }) => sinceUs < tUs);
+  }
+
   /** Copies the filter when it is time. `ekf` is the filter right after the fix, which started at `startedUs`. */
   call(ekf: DrEkf, fix: FirstFix, startedUs: number): void {
     const { tUs } = fix;
@@ -238,7 +243,7 @@ export class Witnesses {
       const farAsProven = provenNis !== null && provenNis > provenGate && awayM >= provenFloorM;
       // Fixes that left the car left all copies. One alone was made of a filter that reflections had turned.
       const mayRefute = !elderAgrees && (offRoads || !phoneTurned);
-      if (nis <= gate && awayM < floorM) elderAgrees = true;
+      if (nis <= gate && awayM < config.floorM) elderAgrees = true;
       const { refuted, refutedAsProven } = witness;
       const insists = refuted.lasts(far && mayRefute, tUs, fixes, forUs);
       if (refutedAsProven.lasts(farAsProven && mayRefute, tUs, fixes, provenForUs) || insists) {
