@@ -140,6 +140,17 @@ describe('GnssIntegrity', () => {
     expect(words(verdicts.slice(caught)).includes('ok')).toBe(false);
   });
 
+  it.each([
+    [30, true],
+    [150, false],
+  ])('after %i s of fixes that then leave the car, holds all of them for lies: %s', (seconds, allLied) => {
+    const drive = new Drive();
+    drive.fixes(seconds);
+    const leaving = [1, 2, 3, 4, 5].map(s => drive.go(1).fix(25 * s));
+    expect(words(leaving)).toContain('shape');
+    expect(drive.judge.believesNothing).toBe(allLied);
+  });
+
   it('lets true fixes in again after one false fix was trusted', () => {
     const drive = new Drive();
     drive.fixes(10);

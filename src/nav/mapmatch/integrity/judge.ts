@@ -102,6 +102,8 @@ export class GnssIntegrity {
   private lastTrusted: SeenFix | null = null;
   /** The odometer when such fixes began. */
   private trustedFromM = 0;
+  /** Some of them moved like the car for so long that they can't all have lied, though the last ones did. */
+  private vouched = false;
   /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
   private trustedBefore: SeenFix | null = null;
   /** The filter took the latest accepted fix. */
@@ -139,7 +141,7 @@ export class GnssIntegrity {
 
   /** All fixes that were ever believed have been found to lie. */
   get believesNothing(): boolean {
-    return this.episode?.kind === 'spoof' && this.lastTrusted === null;
+    return this.episode?.kind === 'spoof' && this.lastTrusted === null && !this.vouched;
   }
 
   /** Fixes along the way since the first one, as long as nothing but them has vouched for the dead reckoning. */
@@ -452,6 +454,7 @@ export class GnssIntegrity {
   /** The fixes of this segment did not move like the car, so the ones accepted before were false too. */
   private withdrawTrust(segment: number): void {
     if (this.lastTrusted?.segment !== segment) return;
+    this.vouched ||= this.trustedForM >= this.config.vouchedM;
     this.lastTrusted = this.trustedBefore;
     this.trustedBefore = null;
     this.lastOnDr = false;
