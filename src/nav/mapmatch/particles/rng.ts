@@ -4,11 +4,12 @@ const RANGE = 4294967296;
 
 /** The matcher's only source of chance: mulberry32, so that a drive replays identically from its seed. */
 export class Rng {
-  private state: number;
+  /** One whole number of 32 bits, which a plain field could only hold as a fraction in browsers. */
+  private readonly state: Int32Array;
   private normal = Number.NaN;
 
   constructor(seed: number) {
-    this.state = seed | 0;
+    this.state = Int32Array.of(seed);
   }
 
   /** In [0, 1). */
@@ -35,8 +36,8 @@ export class Rng {
 
   /** 32 random bits as a whole number. */
   private word(): number {
-    const state = (this.state + 0x6d2b79f5) | 0;
-    this.state = state;
+    const state = (this.state[0] + 0x6d2b79f5) | 0;
+    this.state[0] = state;
     let t = Math.imul(state ^ (state >>> 15), state | 1);
     t ^= t + Math.imul(t ^ (t >>> 7), t | 61);
     return (t ^ (t >>> 14)) >>> 0;
