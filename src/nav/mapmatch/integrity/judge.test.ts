@@ -149,6 +149,8 @@ describe('GnssIntegrity', () => {
     const leaving = [1, 2, 3, 4, 5].map(s => drive.go(1).fix(25 * s));
     expect(words(leaving)).toContain('shape');
     expect(drive.judge.believesNothing).toBe(allLied);
+    expect(words(drive.fixes(8, 125, { drOffM: -125 }))).toContain('ok');
+    expect(drive.judge.firstWay.length > 0).toBe(allLied);
   });
 
   it('lets true fixes in again after one false fix was trusted', () => {

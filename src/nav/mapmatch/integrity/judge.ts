@@ -409,7 +409,7 @@ export class GnssIntegrity {
     if (this.lastTrusted && this.lastTrusted.segment !== seen.segment) this.trustedBefore = this.lastTrusted;
     if (!this.lastTrusted) {
       this.trustedFromM = seen.distanceM;
-      this.first.restart();
+      if (!this.vouched) this.first.restart();
     }
     this.lastTrusted = seen;
     this.first.note(seen);
