@@ -171,6 +171,27 @@ test('opened away from the parked car, the dot is at the phone at once, and says
   expect(rig.dot()).toMatchObject({ ...FAR, trust: 'TRUSTED', accuracyM: 5 });
 });
 
+test.each([
+  ['an adapter', true],
+  ['a phone alone', false],
+])(
+  'opened while satellites lie from afar, %s finds it out and shows no place, and then the true one',
+  (_, hasCar) => {
+    const rig = createCarRig();
+    if (hasCar) rig.setEngine('engine-running');
+    else rig.forgetCar();
+    const far = { kind: 'spoofed' as const, to: { lat: 48, lon: 35 }, fromS: 0, toS: 80 };
+    const { inputs, truth } = drive('ABEFCBEDA', { satellites: { interference: [far] } });
+    const place = { startUs: truth.startUs, placeAt: (tUs: number) => truePoseAt(truth, tUs) };
+    const shown: (ShownPosition | null)[] = [];
+    for (const _ of rig.playing(inputs, place, input => hasCar || !('obd' in input))) {
+      shown.push(rig.service.getSnapshot());
+    }
+    expect(shown[780]).toBeNull();
+    expect(haversineM(shown[900]!, truePoseAt(truth, truth.startUs + 90e6))).toBeLessThan(30);
+  },
+);
+
 describe('a car that was driven without the app', () => {
   /** Its place is not where the app left it, and the satellites say so. */
   function drivenWithoutTheApp(): CarRig {

@@ -84,9 +84,10 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   /** It is back on a less sure one when it also has made good this share of the way that it had slipped. */
   slipBackShare: 0.5,
 
-  // Where the car tells nothing, fixes must not stand within so many metres while the phone is driven for so long.
+  // Where the car tells nothing, fixes must not stand within so many metres while the phone is driven for so long and turns.
   stoodM: 30,
   drivenWhileStoodS: 30,
+  turnedWhileStoodRad: 0.3,
 
   // Nor turn otherwise than the phone does.
   /** Between two fixes on a straight. */

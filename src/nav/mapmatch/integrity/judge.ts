@@ -27,8 +27,7 @@ export interface IntegrityContext {
   unknownSpeedS: number;
   /** Null while the track is broken. */
   track: TrackPoint | null;
-  /** How the phone has turned by then, clockwise, and what it felt. */
-  phone?: { turnedRad: number } & Felt;
+  phone?: Felt;
   /** The dead reckoning's own place comes first. Null while it does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
   /** The fix lies in the car's wake, as replayed ones do. */

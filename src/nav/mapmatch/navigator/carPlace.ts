@@ -24,12 +24,12 @@ export function holdBy(s: NavState, ekf: DrEkf): void {
 }
 
 /**
- * Gives the filter up for a place without a heading. What it learnt of the car's speed outlives it, unless nothing but a few fixes
- * taught it.
+ * Gives the filter up for a place without a heading, or for none at all. What it learnt of the car's speed outlives it, unless
+ * nothing but a few fixes taught it.
  */
-export function fallBackTo(s: NavState, anchor: Anchor): void {
+export function fallBackTo(s: NavState, anchor: Anchor | null): void {
   const held: Held = s;
-  if (s.filter && s.integrity.firstWay.length === 0) {
+  if (s.filter && anchor && s.integrity.firstWay.length === 0) {
     const { ks, ksVar, so, soVar } = s.filter.ekf.params();
     held.speedScale = { ks, ksVar, so, soVar };
   }

@@ -5,8 +5,8 @@ import type { NavFix } from '../inputs';
 import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/judge';
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
-import { holdBy } from './carPlace';
-import { startMapMatch } from './mapMatching';
+import { fallBackTo, holdBy } from './carPlace';
+import { startMapMatch, stopMapMatch } from './mapMatching';
 import { askMatcher } from './matcher';
 import { SQRT_68 } from './navConfig';
 import type { FixOutcome } from './navRecords';
@@ -86,12 +86,13 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const own = verdict.verdict === 'shape' && !distrusts ? ownWay(s, firstWay) : null;
   if (own) goBackTo(s, own.ekf, own.vouched);
   else if (witness) goBackTo(s, witness);
+  else if (restsOnLies(s)) forgetPlace(s);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
 }
 
 /** Every place where the car may be by its own motion, as seen from the fix. */
 function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null {
-  if (!followsCar(s) || restsOnLies(s)) return null;
+  if (!followsCar(s)) return null;
   const from = (e: number, n: number) => hypot(fix.e - e, fix.n - n);
   const hypotheses: DrHypothesis[] = [];
   if (s.filter) {
@@ -115,12 +116,6 @@ function isInWake({ filter }: NavState, fix: Place): boolean {
   const { e, n, psi } = filter.at(fix.atUs);
   const aheadM = (fix.e - e) * sin(psi) + (fix.n - n) * cos(psi);
   return aheadM < -WAKE_COS * hypot(fix.e - e, fix.n - n);
-}
-
-/** Nothing but fixes that were found to lie has told where the car is. */
-function restsOnLies({ integrity, filter, started, anchor }: NavState): boolean {
-  if (!integrity.believesNothing) return false;
-  return filter ? started?.method === 'course' || started?.method === 'alignment' : anchor?.sat === true;
 }
 
 function followsCar(s: NavState): boolean {
@@ -165,6 +160,19 @@ function beforeJump({ filter, believedJump }: NavState, verdict: IntegrityVerdic
   const ekf = filter.ekf.clone();
   ekf.relocate(ekf.east + offset.e, ekf.north + offset.n, UNDONE_JUMP_SIGMA_M);
   return ekf;
+}
+
+/** Nothing but fixes that were found to lie has told where the car is. */
+function restsOnLies({ integrity, filter, started, anchor }: NavState): boolean {
+  if (!integrity.believesNothing) return false;
+  return filter ? started?.method === 'course' || started?.method === 'alignment' : anchor?.sat === true;
+}
+
+function forgetPlace(s: NavState): void {
+  fallBackTo(s, null);
+  s.witnesses.clear();
+  stopMapMatch(s);
+  s.map.roads.matcher?.forgetOthers();
 }
 
 /** Judges anew from where the driver says that the car is. */

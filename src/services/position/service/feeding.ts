@@ -61,6 +61,8 @@ function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, truste
   const { status, initMethod, relocated, errorM = 0 } = outcome;
   notes.fixOutcome(outcome, fix);
   if (status !== 'untrusted' && status !== 'skipped') s.plainFix = taken;
+  // The fixes before it have been found to lie as well.
+  else if (status === 'untrusted' && s.host.nav?.mode === 'none') s.plainFix = null;
   s.farFix = outcome.integrity === 'far' ? { taken, awayM: errorM } : null;
   const release = trusted && hold.checkAgainst(fix);
   if (release) deps.note(release);

@@ -244,7 +244,7 @@ function showLastNews(s: PositionState, moment: Moment): void {
   } else if (farFix) {
     const { taken, awayM } = farFix;
     showPlainFix(s, taken, moment, awayM);
-  } else if (dot?.source === 'manual') {
+  } else if (dot?.source === 'manual' || dot?.source === 'gnss') {
     withdrawDot(s);
   } else if (dot && (dot.trust !== moment.trust || shown.position?.manual)) {
     publishDot(s, { ...dot, trust: moment.trust });
