@@ -51,8 +51,8 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   function step(frameMs: number): void {
     request = 0;
     // Behind another screen nothing moves; its return wakes this up.
-    if (!motion || isCovered()) map.endSteps();
-    else if (frameMs < restsUntilMs || moveOn(motion, frameMs)) wake();
+    if (frameMs < restsUntilMs || (motion && !isCovered() && moveOn(motion, frameMs))) wake();
+    else map.endSteps();
   }
 
   /** Answers whether more is to be seen later. */
