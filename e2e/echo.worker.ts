@@ -1,4 +1,4 @@
-import { runtimeSide } from '../src/platform/runtime';
+import { runtimeSide } from '../src/platform/workerRuntime';
 
 /** Answers with the message and, when that names a file, with its first bytes. "fail" is one too many. */
 runtimeSide().then(({ post, onMessage, bytes }) => {

@@ -6,9 +6,9 @@ import * as files from '../src/platform/files';
 import * as http from '../src/platform/http';
 import * as keyValue from '../src/platform/keyValue';
 import { reports } from '../src/platform/reports';
-import { startRuntime } from '../src/platform/runtime';
 import * as secure from '../src/platform/secure';
 import { updates } from '../src/platform/updates';
+import { startRuntime } from '../src/platform/workerRuntime';
 
 const layer = {
   deviceDetails,

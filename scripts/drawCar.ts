@@ -8,7 +8,7 @@ import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { Resvg } from '@resvg/resvg-js';
 import { MAP_CAR } from '../src/config/mapGlyphs';
-import { ICON_BOX, ICON_SHAPES } from '../src/platform/icon/shapes';
+import { ICON_BOX, ICON_SHAPES } from '../src/platform/symbolIcon/shapes';
 
 const SCHEMES = ['light', 'dark'] as const;
 const { canvas, size, near } = MAP_CAR;

@@ -1,5 +1,5 @@
 /**
- * Draws the app's icons out of the Material Symbols font into `src/platform/icon/shapes.ts`. The font itself weighs a megabyte.
+ * Draws the app's icons out of the Material Symbols font into `src/platform/symbolIcon/shapes.ts`. The font itself weighs a megabyte.
  * After adding a name to the list: `npx tsx scripts/drawIcons.ts`
  */
 import { readFileSync, writeFileSync } from 'node:fs';
@@ -46,7 +46,7 @@ const shapes = NAMES.map(name => {
 });
 
 writeFileSync(
-  new URL('../src/platform/icon/shapes.ts', import.meta.url),
+  new URL('../src/platform/symbolIcon/shapes.ts', import.meta.url),
   `// biome-ignore-all format: drawn by scripts/drawIcons.ts
 /** Material Symbols by Google, Apache License 2.0. */
 export const ICON_BOX = ${box};

@@ -1,14 +1,14 @@
 import { StyleSheet, TextInput } from 'react-native';
-import type { IconName } from '../platform/icon';
 import type {
   CarHeadUnitProps,
   CarLabels,
   CarPlaceItem,
   CarRouteRecord,
 } from '../platform/modules/carScreen';
-import { Font, Radius } from '../theme/measures';
+import type { IconName } from '../platform/symbolIcon';
 import { usePalette } from '../theme/palette';
 import { T } from '../theme/text';
+import { Font, Radius } from '../theme/tokens';
 import { ListPanel, ListRow, TextSize, TOUCH } from './carParts';
 
 interface ListProps {

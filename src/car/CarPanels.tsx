@@ -14,9 +14,9 @@ import type {
 import type { ManeuverKind } from '../services/routing/maneuver';
 import { MANEUVER_ICON } from '../services/voice/maneuverTexts';
 import { Icon } from '../theme/icon';
-import { Radius } from '../theme/measures';
 import { usePalette } from '../theme/palette';
 import { T } from '../theme/text';
+import { Radius } from '../theme/tokens';
 import { AnswerButton, CarButton, Panel, TextSize } from './carParts';
 
 type Act = CarHeadUnitProps['act'];

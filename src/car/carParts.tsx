@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import type { IconName } from '../platform/icon';
+import type { IconName } from '../platform/symbolIcon';
 import { Icon } from '../theme/icon';
-import { Radius } from '../theme/measures';
 import { usePalette } from '../theme/palette';
 import { PressableFeedback } from '../theme/pressable';
 import { T } from '../theme/text';
+import { Radius } from '../theme/tokens';
 
 /** What a car's screen is made of. It is read at a glance from an arm's length, and touched in a shaking car. */
 

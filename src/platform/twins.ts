@@ -31,7 +31,7 @@ export type Twins = [
   Serves<typeof import('./permissions'), typeof import('./permissions.memory')>,
   Serves<Pick<typeof import('./problem'), 'showProblem'>, typeof import('./problem.memory')>,
   Serves<typeof import('./reports'), typeof import('./reports.memory')>,
-  Serves<typeof import('./runtime'), typeof import('./runtime.memory')>,
+  Serves<typeof import('./workerRuntime'), typeof import('./workerRuntime.memory')>,
   Serves<typeof import('./screens'), typeof import('./screens.memory')>,
   Serves<typeof import('./secure'), typeof import('./secure.memory')>,
   Serves<typeof import('./share'), typeof import('./share.memory')>,

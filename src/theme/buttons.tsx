@@ -1,14 +1,14 @@
 import { Children, type ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { FitGroup } from '../platform/controls';
-import type { IconName } from '../platform/icon';
+import type { IconName } from '../platform/symbolIcon';
 import { Icon } from './icon';
-import { Radius } from './measures';
 import { usePalette } from './palette';
 import { PressableFeedback } from './pressable';
 import { rowPart } from './rowPart';
 import { type Labelled, useLabel } from './section';
 import { T } from './text';
+import { Radius } from './tokens';
 
 export interface IconOnlyProps {
   icon: IconName;

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { View } from 'react-native';
-import { type IconName, SymbolIcon } from '../platform/icon';
+import { type IconName, SymbolIcon } from '../platform/symbolIcon';
 
 export interface IconProps {
   name: IconName;

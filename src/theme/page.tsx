@@ -4,9 +4,9 @@ import { useT } from '../i18n/provider';
 import { useInsets, useWindow } from '../platform/display';
 import { useScreens } from '../platform/screens';
 import { RoundButton } from './buttons';
-import { PageMaxWidth } from './measures';
 import { usePalette } from './palette';
 import { T } from './text';
+import { PageMaxWidth } from './tokens';
 
 const SIDE = 16;
 const GAP = 18;

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { Radius } from './measures';
 import { usePalette } from './palette';
+import { Radius } from './tokens';
 
 /** How much of something is done. A total of 0 is not known yet. */
 export function ProgressBar({ done, total }: { done: number; total: number }) {

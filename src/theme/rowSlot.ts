@@ -1,6 +1,6 @@
 import { Children, createContext, isValidElement, type ReactElement, type ReactNode } from 'react';
 import type { ViewStyle } from 'react-native';
-import { Radius } from './measures';
+import { Radius } from './tokens';
 
 /** Where a row stands in its section, so that its pressed look can fill the section's width and corners. */
 export interface RowSlot {

@@ -3,10 +3,10 @@ import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useT } from '../i18n/provider';
 import type { TextKey } from '../i18n/strings';
 import { pixelRatio } from '../platform/display';
-import { Radius } from './measures';
 import { usePalette } from './palette';
 import { type RowSlot, RowSlotContext, sectionRows } from './rowSlot';
 import { T } from './text';
+import { Radius } from './tokens';
 
 const PADDING = 16;
 

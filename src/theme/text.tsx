@@ -3,8 +3,8 @@ import { StyleSheet, Text, type TextProps, type TextStyle } from 'react-native';
 import { FitText } from '../platform/controls';
 import { useWindow } from '../platform/display';
 import { MAX_FONT_SCALE, scaledText } from './fontScale';
-import { Font } from './measures';
 import { usePalette } from './palette';
+import { Font } from './tokens';
 
 const FontScaleContext = createContext(MAX_FONT_SCALE);
 

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { StyleSheet, TextInput, type TextInputProps, View } from 'react-native';
 import { useWindow } from '../platform/display';
-import type { IconName } from '../platform/icon';
+import type { IconName } from '../platform/symbolIcon';
 import { INPUT_MAX_FONT_SCALE, scaledText } from './fontScale';
 import { Icon } from './icon';
-import { Font, Radius } from './measures';
 import { usePalette } from './palette';
 import { useOnCard } from './section';
+import { Font, Radius } from './tokens';
 
 const FONT_SIZE = 16;
 

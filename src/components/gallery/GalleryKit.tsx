@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { SectionLabel } from '../../theme/section';
 import { FontScaleLimit, T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { type Bilingual, useBilingual } from './bilingual';
 import type { DatedSamples } from './gallerySamples';
 

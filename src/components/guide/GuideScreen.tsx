@@ -4,12 +4,12 @@ import { fill } from '../../i18n/strings';
 import { useScreens } from '../../platform/screens';
 import { ScreenAction, ScreenLink } from '../../theme/buttons';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { ScreenContent } from '../../theme/page';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { AVAILABLE_GROUPS, AVAILABLE_LESSONS, type LessonEntry } from './lessonCatalog';
 import { markTourOffered, nextLesson, requestTour, useLessonsDone } from './lessonProgress';
 

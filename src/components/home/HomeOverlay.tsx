@@ -2,7 +2,7 @@ import { type ReactNode, type Ref, useState } from 'react';
 import { type LayoutChangeEvent, ScrollView, StyleSheet, View } from 'react-native';
 import { useInsets, useWindow } from '../../platform/display';
 import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
-import { PanelMaxWidth } from '../../theme/measures';
+import { PanelMaxWidth } from '../../theme/tokens';
 import { CardRoom } from '../overlay/HudKit';
 
 /** Points, and the share of a wide window that each stack takes. */

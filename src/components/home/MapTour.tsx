@@ -5,10 +5,10 @@ import Svg, { Path } from 'react-native-svg';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { CardActions, CardButton } from '../overlay/HudKit';
 import {
   cardPlace,

@@ -2,7 +2,7 @@ import type { Ref } from 'react';
 import { StyleSheet, type View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
 import { usePalette } from '../../theme/palette';

@@ -5,9 +5,9 @@ import { cameraWords } from '../../services/speed/cameraWords';
 import type { CameraWarning } from '../../services/speed/speedAlerts';
 import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { usePanelStyle } from '../overlay/HudKit';
 import { PanelSign, RedFill } from './TooFast';
 

@@ -4,15 +4,15 @@ import Animated from 'react-native-reanimated';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { insideUkraine } from '../../nav/geo/border';
-import type { IconName } from '../../platform/icon';
 import { openAppSettings } from '../../platform/screens';
+import type { IconName } from '../../platform/symbolIcon';
 import { usePositionPermission } from '../../providers/position';
 import { useSensorValue } from '../../providers/runtime';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { HudChip } from '../overlay/HudKit';
 
 export function PermissionCard() {

@@ -2,14 +2,14 @@ import { StyleSheet, View } from 'react-native';
 import { formatDistance } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import type { PlacingStep } from '../map/placingSteps';
 import {
   CardActions,

@@ -3,15 +3,15 @@ import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { useT } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import type { SavedKind } from '../../providers/places';
 import { TRIP_UNDO_MS, type TripUndoOffer, tripUndo } from '../../services/navigation/tripUndo';
 import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { useArriving } from '../overlay/Appear';
 import { usePanelStyle } from '../overlay/HudKit';
 

@@ -2,15 +2,15 @@ import { memo, useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import { ActionView } from '../../platform/controls';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { canPickAudioOutput, openAudioOutputPanel } from '../../services/voice/speakers';
 import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { type BannerContent, bannerContent } from './bannerContent';
 import { PlanningPulse, PlanningSweep } from './PlanningMarks';
 

@@ -1,7 +1,7 @@
 import { formatArrival, formatDistance, formatDurationS, formatManeuverDistance } from '../../i18n/measures';
 import type { Translate, Words } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import type { Maneuver } from '../../services/routing/maneuver';
 import type { RouteSnapshot, RouteStop } from '../../services/routing/routeSnapshot';
 import { MANEUVER_ICON, maneuverInstruction, PROBLEM_TEXT } from '../../services/voice/maneuverTexts';

@@ -7,12 +7,12 @@ import { useRecorderSnapshot, useShareSnapshot } from '../../providers/runtime';
 import { useMapPacks } from '../../services/offline-map/offlineMaps';
 import { useUpdateBadges, useUpdateCenter } from '../../services/updates/updateCenter';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { ScreenContent } from '../../theme/page';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { useLessonsDone } from '../guide/lessonProgress';
 import { type MenuRow, menuRows } from './menuRows';
 

@@ -2,7 +2,7 @@ import { LANGUAGES, type Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import { fmtBytes } from '../../i18n/valueTexts';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import type { ShareSnapshot, ShareState } from '../../services/sharing/positionShareService';
 import type { UpdateFound } from '../../services/updates/updateRules';
 import type { ToneName } from '../../theme/palette';

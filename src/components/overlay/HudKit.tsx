@@ -1,13 +1,13 @@
 import { createContext, type ReactNode, use, useMemo } from 'react';
 import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useT } from '../../i18n/provider';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import { GlassFill } from '../../theme/glass';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { type Tone, usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 
 /** What every card, chip and button over the map is made of. */
 

@@ -11,12 +11,12 @@ import type { AlongItem, AlongList, RouteSnapshot } from '../../services/routing
 import { detourMinutes } from '../../services/routing/search/detourSearch';
 import { ScreenLink } from '../../theme/buttons';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { ScreenContent } from '../../theme/page';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { ScreenNote, ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { addressNames, parkingGroups, servedName } from './alongPlaces';
 import {
   CATEGORY_COLOR,

@@ -1,15 +1,15 @@
 import { createContext, memo, type ReactNode, useContext, useMemo, useRef } from 'react';
 import { useT } from '../../i18n/provider';
 import type { Place } from '../../nav/search/place';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import { places as placesStore, usePlaces } from '../../providers/places';
 import { useRouteSnapshot } from '../../providers/runtime';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { Flash } from '../hud/UndoStrip';
 import { DETOURS_ASKED } from './detours';
 import { detourText } from './placeTexts';

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { PlaceCategory } from '../../nav/search/searchFormat';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import { Icon } from '../../theme/icon';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import { CATEGORY_COLOR, CATEGORY_ICON } from './placeTexts';
 
 const CIRCLE = 36;

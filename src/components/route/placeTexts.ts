@@ -3,7 +3,7 @@ import type { TextKey } from '../../i18n/strings';
 import { openAt, weekMinute } from '../../nav/search/openingHours';
 import { PLACE_CATEGORIES, type PlaceCategory, PlaceFlag, WEEK_MIN } from '../../nav/search/searchFormat';
 import type { IndexPlace } from '../../nav/search/stops';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import type { RoadSide } from '../../services/routing/maneuver';
 import { detourMinutes } from '../../services/routing/search/detourSearch';
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Place } from '../../nav/search/place';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import { places, type SavedKind, type SavedPlace, usePlaces } from '../../providers/places';
 
 export const SAVED_ICON: Record<SavedKind, IconName> = { home: 'home', work: 'work', favorite: 'star' };

@@ -5,9 +5,9 @@ import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { useLastingFirstScreen, useScreens } from '../../platform/screens';
 import { RoundButton } from '../../theme/buttons';
-import { Font } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { setSheetClosing } from '../../theme/sheetClosing';
+import { Font } from '../../theme/tokens';
 
 type ScreenOptions = Exclude<
   ComponentProps<typeof Stack>['screenOptions'],

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useInsets } from '../../platform/display';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import { Icon } from '../../theme/icon';
-import { PageMaxWidth, Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
+import { PageMaxWidth, Radius } from '../../theme/tokens';
 
 interface SetupPageProps {
   /** Stays above the content while that scrolls. */

@@ -1,7 +1,7 @@
 import type { Translate } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
-import type { IconName } from '../../platform/icon';
+import type { IconName } from '../../platform/symbolIcon';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import { isApproximate } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';

@@ -3,11 +3,11 @@ import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import { dash } from '../../i18n/valueTexts';
 import { ScreenLink } from '../../theme/buttons';
-import { Radius } from '../../theme/measures';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
 import { SectionLabel } from '../../theme/section';
 import { T } from '../../theme/text';
+import { Radius } from '../../theme/tokens';
 import type { LinkDevice } from '../../vehicle/link/linkSnapshot';
 import { signalBars } from './carTexts';
 

@@ -1,5 +1,5 @@
 import { NavigatorRemote } from '../../nav/mapmatch/host/remote';
-import { runtimeSide } from '../../platform/runtime';
+import { runtimeSide } from '../../platform/workerRuntime';
 
 declare global {
   /** For a look inside while debugging. */

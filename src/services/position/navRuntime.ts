@@ -2,7 +2,7 @@ import type { NavigatorLink } from '../../nav/mapmatch/host/protocol';
 import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
 import { nowMs } from '../../platform/clock';
 import { type GraphBytesReader, graphBytes } from '../../platform/modules/graphBytes';
-import { startRuntime } from '../../platform/runtime';
+import { startRuntime } from '../../platform/workerRuntime';
 import type { NavigatorServiceDeps } from './navigatorService';
 
 /**

@@ -4,12 +4,12 @@ import { useT } from '../../../i18n/provider';
 import { useClosed } from '../../../platform/screens';
 import { useRuntime, useVehicleLinkValue } from '../../../providers/runtime';
 import { ScreenAction } from '../../../theme/buttons';
-import { MONOSPACE } from '../../../theme/measures';
 import { ScreenContent } from '../../../theme/page';
 import { usePalette } from '../../../theme/palette';
 import { ScreenCard, ScreenNote, ScreenSection } from '../../../theme/section';
 import { T } from '../../../theme/text';
 import { TextField } from '../../../theme/textField';
+import { MONOSPACE } from '../../../theme/tokens';
 import type { LinkSnapshot } from '../../../vehicle/link/linkSnapshot';
 import { ElmTerminal, QUICK_COMMANDS, type TerminalEntry } from './elmTerminal';
 

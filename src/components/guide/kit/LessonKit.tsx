@@ -2,11 +2,11 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { Icon } from '../../../theme/icon';
-import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
 import { ScreenSection, StatusDot } from '../../../theme/section';
 import { T } from '../../../theme/text';
+import { Radius } from '../../../theme/tokens';
 
 /** What all lessons are made of, apart from their maps and tabs. */
 

@@ -7,11 +7,11 @@ import { useScreens } from '../../../platform/screens';
 import { installedRegion } from '../../../services/offline-map/installedMaps';
 import { useMapPacks } from '../../../services/offline-map/offlineMaps';
 import { Icon } from '../../../theme/icon';
-import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { PressableFeedback } from '../../../theme/pressable';
 import { ScreenSection } from '../../../theme/section';
 import { T } from '../../../theme/text';
+import { Radius } from '../../../theme/tokens';
 import { useNavStatus } from '../../status/useNavStatus';
 import { LessonIntro, OkPanel } from '../kit/LessonKit';
 

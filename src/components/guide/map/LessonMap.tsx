@@ -3,8 +3,8 @@ import { StyleSheet, View, type ViewProps } from 'react-native';
 import Svg, { G, Path, Rect } from 'react-native-svg';
 import { DRAWING_MAX_FONT_SCALE } from '../../../theme/fontScale';
 import { BlurScope, BlurTarget } from '../../../theme/glass';
-import { Radius } from '../../../theme/measures';
 import { FontScaleLimit } from '../../../theme/text';
+import { Radius } from '../../../theme/tokens';
 import type { Rectangle } from './drawing';
 import { useMapColors } from './useMapColors';
 

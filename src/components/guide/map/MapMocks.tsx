@@ -2,9 +2,9 @@ import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-na
 import { useT } from '../../../i18n/provider';
 import type { TextKey } from '../../../i18n/strings';
 import { GlassFill } from '../../../theme/glass';
-import { Radius } from '../../../theme/measures';
 import { type ToneName, usePalette } from '../../../theme/palette';
 import { T } from '../../../theme/text';
+import { Radius } from '../../../theme/tokens';
 import { sinceTrustedText } from '../../hud/trustTexts';
 
 /** Pictures of what the home screen shows over its map. Nothing here can be tapped. */

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Animated from 'react-native-reanimated';
-import { Radius } from '../../../theme/measures';
 import { usePalette } from '../../../theme/palette';
 import { EVEN_LINES, T } from '../../../theme/text';
+import { Radius } from '../../../theme/tokens';
 import { ManualChip } from '../../hud/PlacingCards';
 import { Appear, useAppearing } from '../../overlay/Appear';
 

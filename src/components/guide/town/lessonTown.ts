@@ -2,7 +2,7 @@ import type { TextKey } from '../../../i18n/strings';
 import { rad } from '../../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import { RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
-import type { IconName } from '../../../platform/icon';
+import type { IconName } from '../../../platform/symbolIcon';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import { routeManeuvers } from '../../../services/routing/search/maneuvers';
 import { planRoute } from '../../../services/routing/search/routeSearch';

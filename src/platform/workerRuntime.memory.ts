@@ -1,7 +1,7 @@
 import { Emitter } from './emitter';
 import { call } from './files.memory';
-import type { Runtime, RuntimeSide } from './runtime';
 import { type GraphBytesReader, graphReader } from './store/graphReader';
+import type { Runtime, RuntimeSide } from './workerRuntime';
 
 /** One direction. Messages that nobody listens to yet wait. */
 function pipe() {

@@ -1,5 +1,5 @@
 import Svg, { Path } from 'react-native-svg';
-import { ICON_BOX, ICON_SHAPES } from './icon/shapes';
+import { ICON_BOX, ICON_SHAPES } from './symbolIcon/shapes';
 
 /** Material Symbols names. More of them: add them in scripts/drawIcons.ts. */
 export type IconName = keyof typeof ICON_SHAPES;
