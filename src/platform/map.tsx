@@ -208,24 +208,19 @@ const SourceContext = createContext<{ id: string; layers: Set<string> } | null>(
 export interface MapSourceProps {
   id: string;
   data: FeatureCollection;
-  /**
-   * The map looks after each batch of sources in every frame, and reads all of it anew when one of them changes. So what
-   * changes often, or holds thousands of shapes, is a batch of its own.
-   */
-  batch?: string;
   children?: ReactNode;
   /** True: the press was for these features and doesn't reach the map. */
   onPress?(features: Feature[], press: MapPress): boolean;
 }
 
-export function MapSource({ id, data, batch = 'marks', children, onPress }: MapSourceProps) {
+export function MapSource({ id, data, children, onPress }: MapSourceProps) {
   const { overlays, pressables } = useScene();
   const [source] = useState(() => ({ id, layers: new Set<string>() }));
   const press = useRef(onPress);
   press.current = onPress;
   const isPressable = onPress !== undefined;
 
-  useLayoutEffect(() => overlays.declareSource(id, { data, batch }), [overlays, id, data, batch]);
+  useLayoutEffect(() => overlays.declareSource(id, data), [overlays, id, data]);
   useLayoutEffect(() => () => overlays.removeSource(id), [overlays, id]);
 
   useEffect(() => {

@@ -1,22 +1,14 @@
 import type { GeoJSONSource, LayerSpecification, Map as MapLibreMap, StyleSpecification } from 'maplibre-gl';
 import type { Unsubscribe } from '../emitter';
-import {
-  type Batch,
-  batchData,
-  batchesOf,
-  batchSource,
-  type DeclaredSource,
-  isSameBatch,
-  layerInBatch,
-} from './batches';
-import { type DeclaredLayer, type Layer, plainGround, stackLayers } from './stack';
+import { type DeclaredLayer, geoJsonSource, type Layer, plainGround, stackLayers, wholeStyle } from './stack';
+import type { FeatureCollection } from './types';
 
 /** Keeps what components declare on the map, through every change of its style. */
 export interface Overlays {
   setStyle(style: StyleSpecification): void;
   /** The element marks the layer's place among the others: declaration order is the page's order. */
   declareLayer(place: Element, layer: DeclaredLayer): Unsubscribe;
-  declareSource(id: string, source: DeclaredSource): void;
+  declareSource(id: string, data: FeatureCollection): void;
   removeSource(id: string): void;
   /** Without graphics the map forgets its style; when they are back it gets everything anew. */
   setGraphics(there: boolean): void;
@@ -27,28 +19,22 @@ export function createOverlays(
   style: StyleSpecification,
   onStyleLoaded: () => void,
 ): Overlays {
-  const sources = new Map<string, DeclaredSource>();
+  const sources = new Map<string, FeatureCollection>();
   const layers = new Map<Element, DeclaredLayer>();
   /** What the map holds now; null while it reads a style. */
-  let drawn: { batches: Map<string, Batch>; layers: Layer[] } | null = null;
+  let drawn: { sources: Map<string, FeatureCollection>; layers: Layer[] } | null = null;
   let planned = false;
   let reading = 0;
   let hasGraphics = true;
 
   const isEmpty = (source: string | undefined) =>
-    source !== undefined && sources.get(source)?.data.features.length === 0;
-  const stack = () =>
-    stackLayers(style.layers, inPageOrder(layers), isEmpty).map(layer => layerInBatch(layer, sources));
+    source !== undefined && sources.get(source)?.features.length === 0;
+  const stack = () => stackLayers(style.layers, inPageOrder(layers), isEmpty);
 
   function applyStyle(): void {
     if (!hasGraphics) return;
-    const next = { batches: batchesOf(sources), layers: stack() };
-    const declared = [...next.batches].map(([id, batch]) => [id, batchSource(batch)]);
-    const whole = {
-      ...style,
-      sources: { ...style.sources, ...Object.fromEntries(declared) },
-      layers: next.layers,
-    };
+    const next = { sources: new Map(sources), layers: stack() };
+    const whole = wholeStyle(style, next.sources, next.layers);
     const turn = ++reading;
     if (drawn) bringSprites(map, style);
     map.setStyle(whole, { diff: drawn !== null });
@@ -76,12 +62,12 @@ export function createOverlays(
 
   function update(): void {
     if (!drawn || !map.getContainer().isConnected) return;
-    const next = { batches: batchesOf(sources), layers: stack() };
-    removeLayers(map, drawn.layers, next.layers);
-    updateSources(map, drawn.batches, next.batches);
-    placeLayers(map, drawn.layers, next.layers);
-    map.getContainer().style.backgroundColor = plainGround(next.layers) ?? '';
-    drawn = next;
+    const next = stack();
+    removeLayers(map, drawn.layers, next);
+    updateSources(map, drawn.sources, sources);
+    placeLayers(map, drawn.layers, next);
+    map.getContainer().style.backgroundColor = plainGround(next) ?? '';
+    drawn = { sources: new Map(sources), layers: next };
   }
 
   // What comes with the map declares itself first: added to a style later, each layer has the whole of it checked.
@@ -104,8 +90,8 @@ export function createOverlays(
         plan();
       };
     },
-    declareSource(id, source) {
-      sources.set(id, source);
+    declareSource(id, data) {
+      sources.set(id, data);
       plan();
     },
     removeSource(id) {
@@ -148,14 +134,13 @@ function removeLayers(map: MapLibreMap, drawn: Layer[], next: Layer[]): void {
 
 function updateSources(
   map: MapLibreMap,
-  drawn: ReadonlyMap<string, Batch>,
-  next: ReadonlyMap<string, Batch>,
+  drawn: ReadonlyMap<string, FeatureCollection>,
+  next: ReadonlyMap<string, FeatureCollection>,
 ): void {
   for (const id of drawn.keys()) if (!next.has(id)) map.removeSource(id);
-  for (const [id, batch] of next) {
-    const before = drawn.get(id);
-    if (!before) map.addSource(id, batchSource(batch));
-    else if (!isSameBatch(before, batch)) map.getSource<GeoJSONSource>(id)?.setData(batchData(batch));
+  for (const [id, data] of next) {
+    if (!drawn.has(id)) map.addSource(id, geoJsonSource(data));
+    else if (drawn.get(id) !== data) map.getSource<GeoJSONSource>(id)?.setData(data);
   }
 }
 

@@ -1,5 +1,4 @@
 import type { Map as MapLibreMap, MapMouseEvent } from 'maplibre-gl';
-import { declaredProperties } from './batches';
 import type { Feature, MapPress } from './types';
 
 const LONG_PRESS_MS = 500;
@@ -115,10 +114,5 @@ export function renderedFeatures(map: MapLibreMap, at: number[], layers: string[
           ],
           { layers: known },
         );
-  return found.map(({ id, properties, geometry }) => ({
-    type: 'Feature',
-    id,
-    properties: declaredProperties(properties),
-    geometry,
-  }));
+  return found.map(({ id, properties, geometry }) => ({ type: 'Feature', id, properties, geometry }));
 }

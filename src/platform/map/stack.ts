@@ -1,4 +1,5 @@
-import type { LayerSpecification } from 'maplibre-gl';
+import type { GeoJSONSourceSpecification, LayerSpecification, StyleSpecification } from 'maplibre-gl';
+import type { FeatureCollection } from './types';
 
 /** A layer that a component declares over the map's style. */
 export interface DeclaredLayer {
@@ -76,4 +77,24 @@ function complete({ layer, source }: DeclaredLayer, isHidden: boolean): Layer {
   const result = (source === undefined ? shown : { ...shown, source }) as Layer;
   completed.set(layer, { source, isHidden, result });
   return result;
+}
+
+/** The style with everything declared in it. */
+export function wholeStyle(
+  style: StyleSpecification,
+  sources: ReadonlyMap<string, FeatureCollection>,
+  layers: Layer[],
+): StyleSpecification {
+  const declared = [...sources].map(([id, data]) => [id, geoJsonSource(data)]);
+  return { ...style, sources: { ...style.sources, ...Object.fromEntries(declared) }, layers };
+}
+
+/**
+ * Nearer than this the map enlarges what it has. Each change of the data goes to every tile in view: at street level they
+ * would be twenty, ten times a second for the beginning of a route.
+ */
+const FINEST_TILES = 14;
+
+export function geoJsonSource(data: FeatureCollection): GeoJSONSourceSpecification {
+  return { type: 'geojson', data, maxzoom: FINEST_TILES };
 }

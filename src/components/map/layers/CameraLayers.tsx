@@ -15,7 +15,7 @@ export function CameraLayers({ cameras, aheadId }: CameraLayersProps) {
   // There may be thousands, so the one ahead is told to the layer and not to them.
   const data = useMemo(() => pointFeatures(cameras ?? [], ({ id }) => ({ id })), [cameras]);
   const looks = useMemo(() => [badge(aheadId)], [aheadId]);
-  return cameras?.length ? <MapShapes id="speed-cameras" batch="cameras" data={data} looks={looks} /> : null;
+  return cameras?.length ? <MapShapes id="speed-cameras" data={data} looks={looks} /> : null;
 }
 
 function badge(aheadId = -1): Look {

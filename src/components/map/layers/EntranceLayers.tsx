@@ -18,7 +18,7 @@ export function EntranceLayers({ entrances, near }: EntranceLayersProps) {
   const [dots, badges, numbers] = useMemo(() => entranceLooks(near), [near]);
   if (!entrances) return null;
   return (
-    <MapSource id="entrances" batch="houses" data={entrances}>
+    <MapSource id="entrances" data={entrances}>
       <MapLayer layer={dots} above={HOUSE_NUMBER_LAYER} />
       <MapLayer layer={badges} above={HOUSE_NUMBER_LAYER} />
       <MapLayer layer={numbers} above={badges.id} />

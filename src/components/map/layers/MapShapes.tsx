@@ -9,7 +9,6 @@ export type Look = Pick<StyleLayer, 'id' | 'type' | 'filter' | 'minzoom' | 'layo
 export interface MapShapesProps {
   id: string;
   data: FeatureCollection;
-  batch?: MapSourceProps['batch'];
   /** From below. The map draws anew only what is another object than before. */
   looks: Look[];
   /** The style's layer directly under which all of them lie; without one they lie on top. */
@@ -18,9 +17,9 @@ export interface MapShapesProps {
 }
 
 /** Shapes on the map, drawn by one or more layers. The map looks at each position, and few of them change any shape. */
-export const MapShapes = memo(function MapShapes({ id, data, batch, looks, below, onPress }: MapShapesProps) {
+export const MapShapes = memo(function MapShapes({ id, data, looks, below, onPress }: MapShapesProps) {
   return (
-    <MapSource id={id} data={data} batch={batch} onPress={onPress}>
+    <MapSource id={id} data={data} onPress={onPress}>
       {looks.map(look => (
         <Layer key={look.id} layer={look} below={below} />
       ))}

@@ -27,7 +27,7 @@ export function NearLayers({ style, near, houses, pois }: NearLayersProps) {
       {ownNumbers && houses ? (
         <>
           <MapLayer layer={HIDDEN_NUMBERS} />
-          <MapSource id="near-housenumbers" batch="houses" data={houses}>
+          <MapSource id="near-housenumbers" data={houses}>
             <MapLayer layer={ownNumbers} above={HOUSE_NUMBER_LAYER} />
           </MapSource>
         </>

@@ -105,27 +105,9 @@ export function RouteLayers({ route, palette, speedMps, onChoose }: RouteLayersP
         below={HOUSE_NUMBER_LAYER}
         onPress={choose}
       />
-      <MapShapes
-        id="active-route"
-        batch="route"
-        data={nearLine}
-        looks={lines.near}
-        below={HOUSE_NUMBER_LAYER}
-      />
-      <MapShapes
-        id="active-route-far"
-        batch="route"
-        data={farLine}
-        looks={lines.far}
-        below={HOUSE_NUMBER_LAYER}
-      />
-      <MapShapes
-        id="active-route-head"
-        batch="route"
-        data={head}
-        looks={lines.head}
-        below={HOUSE_NUMBER_LAYER}
-      />
+      <MapShapes id="active-route" data={nearLine} looks={lines.near} below={HOUSE_NUMBER_LAYER} />
+      <MapShapes id="active-route-far" data={farLine} looks={lines.far} below={HOUSE_NUMBER_LAYER} />
+      <MapShapes id="active-route-head" data={head} looks={lines.head} below={HOUSE_NUMBER_LAYER} />
       <MapShapes id="route-without-names" data={nextLine} looks={NO_NAMES} below={ROAD_NUMBER_LAYER} />
       <MapShapes id="route-next-maneuver" data={turn} looks={dots.maneuver} />
       <MapShapes id="route-destination" data={end} looks={dots.destination} />
