@@ -61,7 +61,7 @@ export class Navigator {
   }
 
   setWheelYaw(on: boolean): void {
-    if (on !== this.s.wheelYaw) this.s.witnesses.startOver();
+    if (on !== this.s.wheelYaw) this.s.copies.startOver();
     this.s.wheelYaw = on;
   }
 

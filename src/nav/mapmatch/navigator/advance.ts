@@ -119,9 +119,9 @@ function uncertainTime(s: NavState, dtS: number): number {
 
 function moveFilter(s: NavState, step: Step, dtS: number): void {
   const { tUs, yawRate, standing } = step;
-  const { filter, twin, witnesses } = s;
+  const { filter, twin, copies } = s;
   const noise = gyroNoise(s);
-  witnesses.predict(step, noise);
+  copies.predict(step, noise);
   if (!filter) return;
   filter.predict(tUs, dtS, standing ? filter.ekf.gyroBias : yawRate, noise);
   twin?.predict(tUs, dtS, standing ? twin.ekf.gyroBias : yawRate, noise);
@@ -135,6 +135,6 @@ function moveFrame(s: NavState): void {
   adoptFrame(s, new LocalFrame(s.frame!.toCoordinate(east, north)));
   s.filter!.shift(east, north);
   s.twin?.shift(east, north);
-  s.witnesses.shift(east, north);
+  s.copies.shift(east, north);
   askMatcher(s, undefined, matcher => matcher.reframe(east, north));
 }

@@ -69,7 +69,7 @@ export function setPosition(s: NavState, position: DriverPosition): void {
   const { posSigmaM: posSigma, headingRad: psi, headingSigmaRad: psiSigma } = position;
   s.driverSaidAtM = s.stats.obdDistanceM;
   fallBackTo(s, new Anchor({ coord: position, sigma: posSigma, sat: true }, s.lastTUs));
-  s.witnesses.clear();
+  s.copies.clear();
   judgeFrom(s, position, posSigma);
   s.map.lostHeading.found();
   s.parked.disproved();

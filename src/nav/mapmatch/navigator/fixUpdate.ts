@@ -77,18 +77,18 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
     s.map.lostHeading.found();
     if (!held) {
       correctMotion(s, filter, located);
-      callWitness(s, located);
+      makeCopy(s, located);
     }
   }
   return outcome;
 }
 
-function callWitness(s: NavState, { fix: { tUs }, sigma: sigmaM, e, n, atUs }: LocatedFix): void {
+function makeCopy(s: NavState, { fix: { tUs }, sigma: sigmaM, e, n, atUs }: LocatedFix): void {
   if (!freshSpeed(s, tUs)) return;
   const { ekf } = s.filter!;
   const then = s.filter!.at(atUs);
   const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n };
-  s.witnesses.call(ekf, { tUs, sigmaM, distanceM: s.stats.obdDistanceM, ...now }, s.started!.tUs);
+  s.copies.add(ekf, { tUs, sigmaM, distanceM: s.stats.obdDistanceM, ...now }, s.started!.tUs);
 }
 
 /** A car that rests where it was parked is not moved by fixes; they are only tested. */
@@ -148,7 +148,7 @@ function stepsBack(s: NavState, { dE, dN, sigmaM }: Relocation): boolean {
   if (sinceUs === null) return false;
   const { ekf } = s.filter!;
   ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
-  s.witnesses.dismissSince(sinceUs);
+  s.copies.dropSince(sinceUs);
   startMapMatch(s);
   return true;
 }
@@ -156,7 +156,7 @@ function stepsBack(s: NavState, { dE, dN, sigmaM }: Relocation): boolean {
 function relocate(s: NavState, { dE, dN, sigmaM }: Relocation): void {
   const { ekf } = s.filter!;
   ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
-  s.witnesses.clear();
+  s.copies.clear();
   clearDoubt(s);
   s.stats.relocations += 1;
   startMapMatch(s);
@@ -182,7 +182,7 @@ function judgeStoredPose(
  */
 function countRejected(s: NavState, { fix, sigma, verified }: LocatedFix, away: Aside): void {
   const refused = s.satellites.refused();
-  if (verified) s.witnesses.clear();
+  if (verified) s.copies.clear();
   if (!verified && refused < s.config.resetAfterRejected) return;
   s.satellites.giveIn(away);
   resetTo(s, fix, sigma);

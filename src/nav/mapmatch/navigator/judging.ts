@@ -6,6 +6,7 @@ import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/ju
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
 import { fallBackTo, holdBy } from './carPlace';
+import type { Slip } from './filterCopies';
 import { startMapMatch, stopMapMatch } from './mapMatching';
 import { askMatcher } from './matcher';
 import { SQRT_68 } from './navConfig';
@@ -13,7 +14,6 @@ import type { FixOutcome } from './navRecords';
 import type { NavState } from './navState';
 import { ownWay } from './ownWay';
 import { RoadFit } from './roadFit';
-import type { Slip } from './witnesses';
 
 /** The dead reckoning follows the car while readings come, or for a moment after a start from a stored pose. */
 const FOLLOWS_READINGS_US = 10_000_000;
@@ -59,7 +59,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const hypotheses = hypothesesFor(s, place);
   map.fixFit.note(s.stats.obdDistanceM, () => isOnRoad(s, fix, place));
   // The copies of the filter tell when fixes leave the car, and these were never with it.
-  const slip = integrity.sawJump ? null : hearWitnesses(s, fix, place);
+  const slip = integrity.sawJump ? null : askCopies(s, fix, place);
   const { distrusts, firstWay } = integrity;
   const { e, n, psi: turnedRad } = s.track.at(place.atUs);
   const verdict = integrity.check(fix, {
@@ -81,11 +81,11 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     // False fixes may have taught it how fast the car is.
     s.filter.ekf.doubtSpeedScale();
   }
-  const witness = beforeJump(s, verdict, place) ?? betterWitness(s, verdict, slip);
+  const copy = beforeJump(s, verdict, place) ?? betterCopy(s, verdict, slip);
   // Fixes that were distrusted before have led nothing astray.
   const own = verdict.verdict === 'shape' && !distrusts ? ownWay(s, firstWay) : null;
   if (own) goBackTo(s, own.ekf, own.vouched);
-  else if (witness) goBackTo(s, witness);
+  else if (copy) goBackTo(s, copy);
   else if (restsOnLies(s)) forgetPlace(s);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
 }
@@ -125,13 +125,13 @@ function followsCar(s: NavState): boolean {
   return nowUs - s.firstTUs < FOLLOWS_POSE_US;
 }
 
-function hearWitnesses(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place): Slip | null {
+function askCopies(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place): Slip | null {
   const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
   const { tUs, hAccM, speedMps = 0 } = fix;
   const { obdDistanceM: distanceM } = s.stats;
   const courseRad = courseNow(s, fix, atUs);
   const sigmaM = hAccM / SQRT_68;
-  return s.witnesses.hear({ tUs, distanceM, e, n, sigmaM, lagS, courseRad, speedMps }, offRoads);
+  return s.copies.compare({ tUs, distanceM, e, n, sigmaM, lagS, courseRad, speedMps }, offRoads);
 }
 
 /** The course that the fix would have by now, with the turn since then. */
@@ -145,10 +145,10 @@ function courseNow(
 }
 
 /** The copy that knows better than the filter where the car is, now that the fixes were found out. */
-function betterWitness(s: NavState, { verdict }: IntegrityVerdict, slip: Slip | null): DrEkf | null {
+function betterCopy(s: NavState, { verdict }: IntegrityVerdict, slip: Slip | null): DrEkf | null {
   if (verdict === 'shape' && slip) return slip.ekf;
   // A spoofer may have led the filter astray before the fixes jumped.
-  return (verdict === 'shape' || verdict === 'jump') && s.filter ? s.witnesses.against(s.filter.ekf) : null;
+  return (verdict === 'shape' || verdict === 'jump') && s.filter ? s.copies.against(s.filter.ekf) : null;
 }
 
 /** The filter, back where it would be without the false fixes that it followed aside; null when it followed none. */
@@ -170,7 +170,7 @@ function restsOnLies({ integrity, filter, started, anchor }: NavState): boolean 
 
 function forgetPlace(s: NavState): void {
   fallBackTo(s, null);
-  s.witnesses.clear();
+  s.copies.clear();
   stopMapMatch(s);
   s.map.roads.matcher?.forgetOthers();
 }
@@ -188,11 +188,11 @@ function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): KnownPla
 }
 
 /** Goes on from a copy of the filter that was made before the fixes led it astray. */
-function goBackTo(s: NavState, witness: DrEkf, vouched = true): void {
-  const { east, north, positionSigma } = witness;
+function goBackTo(s: NavState, copy: DrEkf, vouched = true): void {
+  const { east, north, positionSigma } = copy;
   s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma), vouched);
-  holdBy(s, witness);
-  s.witnesses.clear();
+  holdBy(s, copy);
+  s.copies.clear();
   s.stats.slips += 1;
   startMapMatch(s);
 }

@@ -4,7 +4,7 @@ import type { EkfConfig } from '../ekf';
 import type { GnssLagConfig } from '../gnssLag';
 import type { ImuConfig } from '../imu';
 import type { IntegrityConfig } from '../integrity/config';
-import type { WitnessConfig } from './witnesses';
+import type { CopiesConfig } from './filterCopies';
 
 /** An accuracy radius is this many sigmas: two of three errors lie within it. */
 export const SQRT_68 = 1.5;
@@ -113,7 +113,7 @@ export const DEFAULT_NAV_CONFIG = {
   roadHeading: {} as Partial<RoadHeadingConfig>,
   roadPosition: {} as Partial<RoadPositionConfig>,
   integrity: {} as Partial<IntegrityConfig>,
-  witnesses: {} as Partial<WitnessConfig>,
+  copies: {} as Partial<CopiesConfig>,
 };
 
 export type NavConfig = typeof DEFAULT_NAV_CONFIG;

@@ -9,6 +9,7 @@ import { PhoneMotion } from '../phoneMotion';
 import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
 import { BelievedJump } from './believedJump';
+import { DEFAULT_COPIES, FilterCopies } from './filterCopies';
 import { LostHeading } from './lostHeading';
 import { MapStart } from './mapStart';
 import { MapView } from './mapView';
@@ -29,7 +30,6 @@ import { SatelliteUse } from './satelliteUse';
 import { StandingYaw } from './standingYaw';
 import { StoredPose } from './storedPose';
 import type { TrackedFilter } from './trackedFilter';
-import { DEFAULT_WITNESS_CONFIG, Witnesses } from './witnesses';
 
 /** How far a coarse fix lay from the filter that it disagreed with. */
 export interface DoubtingOffset {
@@ -89,7 +89,7 @@ export interface NavState {
   /** The car's place while there is no filter. */
   readonly anchor: Anchor | null;
   /** Tell when the fixes take the filter away from the car. */
-  readonly witnesses: Witnesses;
+  readonly copies: FilterCopies;
   /** For the next filter. */
   readonly speedScale: Partial<EkfParams> | null;
   started: Initialization | null;
@@ -184,7 +184,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     filter: null,
     twin: null,
     anchor: null,
-    witnesses: new Witnesses({ ...DEFAULT_WITNESS_CONFIG, ...config.witnesses }),
+    copies: new FilterCopies({ ...DEFAULT_COPIES, ...config.copies }),
     speedScale: null,
     started: null,
     startedAtM: 0,

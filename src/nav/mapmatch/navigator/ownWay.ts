@@ -31,7 +31,7 @@ export function ownWay(s: NavState, passed: readonly SeenFix[]): OwnWay | null {
   const truth = longestTruth(points);
   const vouched = truth !== null && detourM(passed.slice(0, truth.used)) >= TURNED_M;
   // The oldest copy of the filter has listened to the fewest false fixes.
-  const psi = (s.witnesses.oldest ?? s.filter?.ekf)?.psi;
+  const psi = (s.copies.oldest ?? s.filter?.ekf)?.psi;
   if (!vouched && psi === undefined) return null;
   const placement = vouched ? truth : placementAt({ ...first.track, psi: track.psi }, { e, n, psi: psi! });
   const psiSigma = vouched ? TURNED_SIGMA_RAD : STRAIGHT_SIGMA_RAD;

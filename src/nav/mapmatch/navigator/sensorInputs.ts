@@ -28,7 +28,7 @@ export function onImu(s: NavState, sample: ImuSample): void {
   s.felt.push(sample);
   advance(s, sample.tUs, reading.valid ? reading.yawRate : null);
   if (s.parked.isHeld) {
-    s.witnesses.clear();
+    s.copies.clear();
     eachFilter(s, holdStill);
   }
   s.lastYaw.tUs = sample.tUs;
@@ -49,13 +49,13 @@ export function onSpeed(s: NavState, reading: NavSpeed): void {
   const sigma = speedSigma(s, reading);
   const learn = s.standstill ? holdStill : (ekf: DrEkf) => ekf.updateObdSpeed(reading.speedMps, sigma);
   eachOwnFilter(s, learn);
-  s.witnesses.readSpeed(reading.tUs, learn);
+  s.copies.readSpeed(reading.tUs, learn);
   if (s.filter && readsZero(s)) s.parked.stoppedAt(standingPose(s));
 }
 
 function eachFilter(s: NavState, apply: (ekf: DrEkf) => void): void {
   eachOwnFilter(s, apply);
-  s.witnesses.each(apply);
+  s.copies.each(apply);
 }
 
 function eachOwnFilter({ filter, twin }: NavState, apply: (ekf: DrEkf) => void): void {

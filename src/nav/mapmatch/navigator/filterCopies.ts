@@ -1,11 +1,11 @@
 import type { DrEkf } from '../ekf';
 import { CopyRecord, DEFAULT_COPY_RECORD } from './copyRecord';
+import { DEFAULT_COPY, FilterCopy, type FirstFix, type LateFix } from './filterCopy';
 import type { Step } from './step';
-import { DEFAULT_WITNESS, type FirstFix, type LateFix, Witness } from './witness';
 
 /** Settings of the test whether the fixes slip away from the car. */
-export const DEFAULT_WITNESS_CONFIG = {
-  ...DEFAULT_WITNESS,
+export const DEFAULT_COPIES = {
+  ...DEFAULT_COPY,
   ...DEFAULT_COPY_RECORD,
   /** A new copy of the filter is made so often. */
   everyUs: 30_000_000,
@@ -37,7 +37,7 @@ export const DEFAULT_WITNESS_CONFIG = {
   provenForUs: 5_900_000,
 };
 
-export type WitnessConfig = typeof DEFAULT_WITNESS_CONFIG;
+export type CopiesConfig = typeof DEFAULT_COPIES;
 
 /** The fixes have left the car since some time. */
 export interface Slip {
@@ -73,9 +73,9 @@ const STRAIGHT_RADPS = 0.05;
  * Copies of the filter that have taken no fix since they were made. A spoofer who drags the position away slowly takes the
  * filter along, since each fix lies close to the last; the copies stay with the car, and know how sure they are.
  */
-export class Witnesses {
+export class FilterCopies {
   /** Oldest first. */
-  private list: Witness[] = [];
+  private list: FilterCopy[] = [];
   /** Copies age only while the car drives: fixes that crawl away from a standing one would outlast them all. */
   private drivenUs = 0;
   private lastCalledUs = Number.NEGATIVE_INFINITY;
@@ -95,7 +95,7 @@ export class Witnesses {
   /** For how long the car has driven straight. */
   private straightS = 0;
 
-  constructor(private readonly config: WitnessConfig) {
+  constructor(private readonly config: CopiesConfig) {
     this.record = new CopyRecord(config);
   }
 
@@ -113,12 +113,12 @@ export class Witnesses {
   }
 
   /** The filter has been wrong since then, and so are the copies made of it. */
-  dismissSince(tUs: number): void {
+  dropSince(tUs: number): void {
     this.list = this.list.filter(({ sinceUs }) => sinceUs < tUs);
   }
 
   /** Copies the filter when it is time. `ekf` is the filter right after the fix, which started at `startedUs`. */
-  call(ekf: DrEkf, fix: FirstFix, startedUs: number): void {
+  add(ekf: DrEkf, fix: FirstFix, startedUs: number): void {
     const { tUs } = fix;
     const { settledHeadingSigmaRad, settleUs, everyUs } = this.config;
     if (ekf.psiSigma > settledHeadingSigmaRad) {
@@ -132,8 +132,8 @@ export class Witnesses {
     this.lastCalledUs = this.drivenUs;
     const last = this.list.at(-1);
     this.list.push(
-      new Witness(ekf.clone(), fix, this.config, {
-        calledUs: this.drivenUs,
+      new FilterCopy(ekf.clone(), fix, this.config, {
+        madeUs: this.drivenUs,
         deflation: this.record.following(last?.deflation),
         feltRad: last?.feltRad ?? 0,
       }),
@@ -143,7 +143,7 @@ export class Witnesses {
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
   predict({ dtS, speedMps, yawRate, speedKnown, standing, paused }: Step, gyroNoise: number): void {
     if (speedMps !== 0) this.drivenUs += dtS * 1_000_000;
-    if (this.list.length > 0 && this.drivenUs - this.list[0].calledUs >= this.config.untilUs)
+    if (this.list.length > 0 && this.drivenUs - this.list[0].madeUs >= this.config.untilUs)
       this.list.shift();
     if (this.list.length === 0) return;
     // Without the car's speed the copies would only guess.
@@ -168,23 +168,23 @@ export class Witnesses {
   /** While the phone is silent the car most likely turns on as before, and less likely the longer that lasts. */
   private bridge(dtS: number, speedMps: number, gyroNoise: number): void {
     this.moveOn();
-    if (this.pausedS === 0) for (const witness of this.list) witness.pause();
+    if (this.pausedS === 0) for (const copy of this.list) copy.pause();
     const change = Math.min(TURN_CHANGE, TURN_CHANGE_AT_1_MPS / (speedMps * speedMps));
     const untilS = this.pausedS + dtS;
     // Variance of the turn between two known rates; a twelfth of what it would be without the second one.
     const missed = (change * change * (untilS ** 3 - this.pausedS ** 3)) / 12;
     const noise = Math.sqrt(gyroNoise * gyroNoise + missed / dtS);
-    for (const witness of this.list) witness.predict(dtS, this.turnRate, noise);
+    for (const copy of this.list) copy.predict(dtS, this.turnRate, noise);
     this.pausedS = untilS;
     this.straightS = 0;
-    for (const witness of this.list) {
-      if (untilS > LONGEST_BRIDGE_S || witness.ekf.psiSigma >= this.config.headingSigmaRad) witness.loseWay();
+    for (const copy of this.list) {
+      if (untilS > LONGEST_BRIDGE_S || copy.ekf.psiSigma >= this.config.headingSigmaRad) copy.loseWay();
     }
   }
 
   /** Follows the frame's origin, which moved by (dE, dN). */
   shift(dE: number, dN: number): void {
-    for (const witness of this.list) witness.shift(dE, dN);
+    for (const copy of this.list) copy.shift(dE, dN);
   }
 
   /** What the filter learns of the car's own instruments, the copies learn too. */
@@ -210,7 +210,7 @@ export class Witnesses {
   against(filter: DrEkf): DrEkf | null {
     this.moveOn();
     const gate = this.record.inflation * this.config.gate;
-    const elsewhere = ({ ekf, lost }: Witness) => {
+    const elsewhere = ({ ekf, lost }: FilterCopy) => {
       if (lost) return false;
       const dE = filter.east - ekf.east;
       const dN = filter.north - ekf.north;
@@ -220,7 +220,7 @@ export class Witnesses {
   }
 
   /** Compares a fix with all copies. The slip is told by the oldest one that has refuted the fixes for long enough. */
-  hear(fix: LateFix, offRoads: boolean): Slip | null {
+  compare(fix: LateFix, offRoads: boolean): Slip | null {
     const { config, record } = this;
     const { fixes, forUs, provenForUs } = config;
     const { tUs } = fix;
@@ -234,36 +234,36 @@ export class Witnesses {
     const course = this.straightS >= COURSE_LATE_S ? fix.courseRad : null;
     let slip: Slip | null = null;
     let elderAgrees = false;
-    for (const witness of this.list) {
-      if (witness.lost && (course === null || !witness.findWay(fix, course))) continue;
-      const { awayM, sigmaM, nis, provenNis, phoneTurned } = witness.testify(fix);
-      this.prove(witness, tUs, nis);
-      const farGate = config.gate * record.farInflation(witness.deflation);
+    for (const copy of this.list) {
+      if (copy.lost && (course === null || !copy.findWay(fix, course))) continue;
+      const { awayM, sigmaM, nis, provenNis, phoneTurned } = copy.compare(fix);
+      this.prove(copy, tUs, nis);
+      const farGate = config.gate * record.farInflation(copy.deflation);
       const far = (nis > gate && awayM >= floorM) || (nis > farGate && awayM >= config.beyondReflectionsM);
       const farAsProven = provenNis !== null && provenNis > provenGate && awayM >= provenFloorM;
       // Fixes that left the car left all copies. One alone was made of a filter that reflections had turned.
       const mayRefute = !elderAgrees && (offRoads || !phoneTurned);
       if (nis <= gate && awayM < config.floorM) elderAgrees = true;
-      const { refuted, refutedAsProven } = witness;
+      const { refuted, refutedAsProven } = copy;
       const insists = refuted.lasts(far && mayRefute, tUs, fixes, forUs);
       if (refutedAsProven.lasts(farAsProven && mayRefute, tUs, fixes, provenForUs) || insists) {
-        const ekf = insists ? witness.ekf : witness.asGoodAsOthers(fix, awayM);
-        slip ??= { sinceUs: witness.sinceUs, slippedM: awayM, sigmaM, ekf };
+        const ekf = insists ? copy.ekf : copy.asGoodAsOthers(fix, awayM);
+        slip ??= { sinceUs: copy.sinceUs, slippedM: awayM, sigmaM, ekf };
       }
     }
     return slip;
   }
 
-  private prove(witness: Witness, tUs: number, nis: number): void {
+  private prove(copy: FilterCopy, tUs: number, nis: number): void {
     const { provenUs, provenForLongUs, provenScaleSigma } = this.config;
-    const ageUs = tUs - witness.sinceUs;
-    const soon = !witness.proven && ageUs >= provenUs;
-    const forLong = !witness.provenForLong && ageUs >= provenForLongUs;
+    const ageUs = tUs - copy.sinceUs;
+    const soon = !copy.proven && ageUs >= provenUs;
+    const forLong = !copy.provenForLong && ageUs >= provenForLongUs;
     if (!soon && !forLong) return;
     if (soon) this.record.noteSoon(nis);
-    else if (witness.scaleSigma <= provenScaleSigma) this.record.noteForLong(nis);
-    witness.proven = true;
-    witness.provenForLong = forLong;
+    else if (copy.scaleSigma <= provenScaleSigma) this.record.noteForLong(nis);
+    copy.proven = true;
+    copy.provenForLong = forLong;
     for (const each of this.list) {
       if (!each.wasLost) each.deflation = this.record.best(each.deflation);
     }
@@ -278,9 +278,9 @@ export class Witnesses {
     this.turnRate = turnRate;
     this.pausedS = 0;
     this.straightS = Math.abs(turnRate) < STRAIGHT_RADPS ? this.straightS + dtS : 0;
-    for (const witness of this.list) {
-      const yawRate = blind ? null : (turnRad + standingS * witness.ekf.gyroBias) / dtS;
-      witness.predict(dtS, yawRate, gyroNoise);
+    for (const copy of this.list) {
+      const yawRate = blind ? null : (turnRad + standingS * copy.ekf.gyroBias) / dtS;
+      copy.predict(dtS, yawRate, gyroNoise);
     }
     this.dtS = this.turnRad = this.standingS = 0;
   }

@@ -28,7 +28,7 @@ export interface LateFix {
 }
 
 /** How a fix compares with a copy of the filter that has taken none for a while. */
-export interface Testimony {
+export interface Comparison {
   /** From where the copy has the car. */
   awayM: number;
   /** Uncertainty of the copy's position and the fix together. */
@@ -41,7 +41,7 @@ export interface Testimony {
   phoneTurned: boolean;
 }
 
-export const DEFAULT_WITNESS = {
+export const DEFAULT_COPY = {
   /** What the covariance leaves out, as a share of the way driven: uneven tyres, rounded speeds, a drifting gyro. */
   driftShare: 0.01,
   /** Gyros read low or high by a fiftieth at times, which shows only after a ramp or a few bends the same way. */
@@ -94,10 +94,10 @@ class Streak {
 }
 
 /** A copy of the filter that takes no more fixes, only what the car itself says. */
-export class Witness {
+export class FilterCopy {
   readonly sinceUs: number;
   /** How long the car had driven by then. */
-  readonly calledUs: number;
+  readonly madeUs: number;
   deflation: Deflation;
   /** It has been compared with a fix at the ages for that. */
   proven = false;
@@ -135,10 +135,10 @@ export class Witness {
   constructor(
     readonly ekf: DrEkf,
     private readonly first: FirstFix,
-    private readonly config: typeof DEFAULT_WITNESS,
-    { calledUs, deflation, feltRad }: { calledUs: number; deflation: Deflation; feltRad: number },
+    private readonly config: typeof DEFAULT_COPY,
+    { madeUs, deflation, feltRad }: { madeUs: number; deflation: Deflation; feltRad: number },
   ) {
-    this.calledUs = calledUs;
+    this.madeUs = madeUs;
     this.deflation = deflation;
     this.feltRad = feltRad;
     ekf.doubtYawScale(config.yawScaleSigma);
@@ -213,7 +213,7 @@ export class Witness {
     return [e + speed * lagS * sin(psi), n + speed * lagS * cos(psi)];
   }
 
-  testify(fix: LateFix): Testimony {
+  compare(fix: LateFix): Comparison {
     this.compareCourse(fix.courseRad);
     const { ekf, config, first } = this;
     const [e, n] = this.placeNow(fix);

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { DrEkf } from '../ekf';
-import { DEFAULT_WITNESS_CONFIG, type Slip, Witnesses } from './witnesses';
+import { DEFAULT_COPIES, FilterCopies, type Slip } from './filterCopies';
 
 const SPEED_MPS = 20;
 const RAMP_S = 30;
@@ -18,7 +18,7 @@ function drive({
   felt = 1,
   pauseS = 0,
 }): Slip | null {
-  const witnesses = new Witnesses(DEFAULT_WITNESS_CONFIG);
+  const copies = new FilterCopies(DEFAULT_COPIES);
   let slip: Slip | null = null;
   let [heading, e, north] = [0, 0, 0];
   for (let s = 0; s <= fromS + 110 && !slip; s++) {
@@ -33,19 +33,19 @@ function drive({
     heading += turnRad;
     const east = e + draggedMps * Math.max(0, s - fromS);
     const motion = { speedMps: SPEED_MPS, speedKnown: true, standing: false, paused };
-    witnesses.predict({ tUs, dtS: 1, yawRate: paused ? null : -felt * turnRad, ...motion }, 0.003);
+    copies.predict({ tUs, dtS: 1, yawRate: paused ? null : -felt * turnRad, ...motion }, 0.003);
     const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4 };
     const courseRad = rampRad ? null : heading;
-    slip = witnesses.hear({ ...fix, lagS: 0, courseRad, speedMps: SPEED_MPS }, false);
+    slip = copies.compare({ ...fix, lagS: 0, courseRad, speedMps: SPEED_MPS }, false);
     const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };
-    witnesses.call(new DrEkf({ east, north, psi, speed: SPEED_MPS, ...sigmas, params }), fix, 0);
+    copies.add(new DrEkf({ east, north, psi, speed: SPEED_MPS, ...sigmas, params }), fix, 0);
   }
   return slip;
 }
 
-describe('Witnesses', () => {
+describe('copies of the filter', () => {
   it('see fixes leave the car', () => {
     expect(drive({ draggedMps: 3 })).not.toBeNull();
   });
