@@ -46,6 +46,8 @@ export function installPhone(): void {
   let lastWatch = 0;
   let line: readonly LatLon[] = [];
   let ends: number[] = [];
+  /** Where the line last put the car. */
+  let placed: LatLon | null = null;
   let timed: TimedDrive | null = null;
   let headingRad = 0;
   let speedMps = 0;
@@ -83,6 +85,7 @@ export function installPhone(): void {
       for (let i = 1; i < way.length; i++)
         ends.push(ends[i - 1] + Math.hypot(...metresBetween(way[i - 1], way[i])));
       phone.drivenM = 0;
+      placed = null;
     },
     follow(drive) {
       timed = drive;
@@ -127,8 +130,11 @@ export function installPhone(): void {
     return headingRad - beforeRad;
   };
   const driveLine = (view: PhoneView, seconds: number): number => {
+    // At a red light the search along the line would be a good part of all that the page does.
+    if (speedMps === 0 && view.at === placed) return 0;
     phone.drivenM = Math.min(phone.drivenM + speedMps * seconds, ends.at(-1)! - 5);
-    view.at = pointAt(phone.drivenM);
+    placed = pointAt(phone.drivenM);
+    view.at = placed;
     // A car rounds its corners.
     const [east, north] = metresBetween(pointAt(Math.max(0, phone.drivenM - 4)), pointAt(phone.drivenM + 4));
     const next = Math.atan2(east, north);
