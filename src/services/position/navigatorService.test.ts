@@ -11,6 +11,7 @@ import { townMap } from './testing/town';
 const HERE = { lat: 50.45, lon: 30.52 };
 const THERE = { lat: 50.46, lon: 30.52 };
 const GRANTED: PermissionAnswer = { granted: true, status: 'granted', canAskAgain: true, expires: 'never' };
+const NO_FILES = { open: () => 0, size: () => 0, read: () => new ArrayBuffer(0), close() {} };
 
 test('an app closed while the permission is asked for does not start the sensors', async () => {
   let answer: (answer: PermissionAnswer) => void = () => {};
@@ -29,7 +30,7 @@ test('an app closed while the permission is asked for does not start the sensors
 });
 
 test('answers that come after the service has stopped change nothing', () => {
-  const link = inProcessLink({ open: () => 0, size: () => 0, read: () => new ArrayBuffer(0), close() {} });
+  const link = inProcessLink(NO_FILES);
   const late: (() => void)[] = [];
   let isSlow = false;
   const onReply = (listener: (reply: NavReply) => void) =>
@@ -47,6 +48,31 @@ test('answers that come after the service has stopped change nothing', () => {
   for (const answer of late) answer();
   expect(listener).not.toHaveBeenCalled();
   expect(rig.dot()).toBe(dot);
+});
+
+test('a car at a red light asks little of the navigator, and all of it once it drives off', () => {
+  const { post, onReply } = inProcessLink(NO_FILES);
+  let feeds = 0;
+  const counted: typeof post = message => {
+    if (message.kind === 'feed') feeds++;
+    post(message);
+  };
+  const navigatorHost = new WorkerNavigatorHost(
+    { post: counted, onReply },
+    { nowMs: () => 0, error: () => {} },
+  );
+  const rig = createCarRig({ navigatorHost });
+  const feedsAt = (kph: number) => {
+    feeds = 0;
+    rig.pass(2, untilUs => {
+      rig.say(kph);
+      rig.feel(untilUs, 0);
+    });
+    return feeds;
+  };
+  feedsAt(0);
+  expect(feedsAt(0)).toBe(4);
+  expect(feedsAt(20)).toBe(24);
 });
 
 test("the app's own position does not come back as the car's", () => {

@@ -9,7 +9,7 @@ import { flush, keepPlainFix } from './feeding';
 import { createNavigator } from './navigatorRun';
 import { phoneImu } from './phoneDrive';
 import { publish } from './shownDot';
-import { carAnswers, isPhoneInCar, type PositionState } from './state';
+import { carAnswers, isPhoneInCar, type PositionState, tellsSpeed } from './state';
 import { leaveParkedPose } from './storedPoses';
 
 /** An older fix tells of a place left long ago. */
@@ -51,6 +51,8 @@ export function onImu(s: PositionState, rows: readonly MotionRow[]): void {
     s.motion.push(imu);
   }
   phoneImu(s, samples);
+  // At a red light fixes and ticks are soon enough: nobody leads a dot that stands.
+  if (tellsSpeed(s) && !s.arrived.isDriving) return;
   flush(s, () => {
     // With the car's speed the dot moves at each fix and tick, and that is enough.
     if (s.plainFix !== s.shown.plainFix && !carAnswers(s)) publish(s);
