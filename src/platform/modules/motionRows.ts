@@ -50,22 +50,20 @@ export class MotionRows {
   }
 
   private addRow(tUs: number, a: MotionReading, b: MotionReading, share: number): void {
-    const between = (from: Vector, to: Vector): Vector => [
-      from[0] + (to[0] - from[0]) * share,
-      from[1] + (to[1] - from[1]) * share,
-      from[2] + (to[2] - from[2]) * share,
-    ];
-    const gyro = between(a.gyro, b.gyro);
-    const userAccel = between(a.userAccel, b.userAccel);
-    const gravity = between(a.gravity, b.gravity);
-    this.motion.push(tUs, ...gyro, ...userAccel, ...gravity, ...tilt(gravity));
+    const { motion } = this;
+    motion.push(tUs);
+    pushBetween(motion, a.gyro, b.gyro, share);
+    pushBetween(motion, a.userAccel, b.userAccel, share);
+    pushBetween(motion, a.gravity, b.gravity, share);
+    const end = motion.length;
+    pushTilt(motion, motion[end - 3], motion[end - 2], motion[end - 1]);
     if (this.options.raw) {
-      this.gyro.push(tUs, ...gyro);
-      this.accel.push(tUs, ...gravity.map((part, axis) => part + userAccel[axis]));
+      const [turn, own, down] = [end - 9, end - 6, end - 3];
+      this.gyro.push(tUs, ...motion.slice(turn, own));
+      this.accel.push(tUs, ...[0, 1, 2].map(axis => motion[down + axis] + motion[own + axis]));
     }
     if (++this.rows < this.rowsPerBatch) return;
-    const { motion, accel } = this;
-    this.onBatch({ motion, gyro: this.gyro, accel });
+    this.onBatch({ motion, gyro: this.gyro, accel: this.accel });
     this.motion = [];
     this.gyro = [];
     this.accel = [];
@@ -73,10 +71,15 @@ export class MotionRows {
   }
 }
 
+function pushBetween(row: number[], from: Vector, to: Vector, share: number): void {
+  for (let axis = 0; axis < 3; axis++) row.push(from[axis] + (to[axis] - from[axis]) * share);
+}
+
 /** The shortest turn that brings gravity to straight down. Nothing here knows the compass, so it holds no heading. */
-function tilt([x, y, z]: Vector): [w: number, x: number, y: number, z: number] {
+function pushTilt(row: number[], x: number, y: number, z: number): void {
   const length = Math.hypot(x, y, z);
   const w = length - z;
   const norm = Math.hypot(w, x, y);
-  return norm > 0 ? [w / norm, -y / norm, x / norm, 0] : [0, 1, 0, 0];
+  if (norm > 0) row.push(w / norm, -y / norm, x / norm, 0);
+  else row.push(0, 1, 0, 0);
 }
