@@ -71,6 +71,10 @@ export class InputQueue {
     return this.waiting.length === 0;
   }
 
+  get hasFix(): boolean {
+    return this.waiting.some(input => 'fix' in input);
+  }
+
   add(input: QueuedInput): void {
     this.waiting.push(input);
   }

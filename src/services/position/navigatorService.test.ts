@@ -50,7 +50,7 @@ test('answers that come after the service has stopped change nothing', () => {
   expect(rig.dot()).toBe(dot);
 });
 
-test('a car at a red light asks little of the navigator, and all of it once it drives off', () => {
+test('a car at a red light and a phone at rest ask little of the navigator', () => {
   const { post, onReply } = inProcessLink(NO_FILES);
   let feeds = 0;
   const counted: typeof post = message => {
@@ -62,17 +62,20 @@ test('a car at a red light asks little of the navigator, and all of it once it d
     { nowMs: () => 0, error: () => {} },
   );
   const rig = createCarRig({ navigatorHost });
-  const feedsAt = (kph: number) => {
+  const SENSOR_NOISE = 0.01;
+  const feedsAt = (kph: number | null, swinging = SENSOR_NOISE) => {
     feeds = 0;
-    rig.pass(2, untilUs => {
-      rig.say(kph);
-      rig.feel(untilUs, 0);
+    rig.pass(10, untilUs => {
+      if (kph !== null) rig.say(kph);
+      rig.feel(untilUs, swinging);
     });
     return feeds;
   };
-  feedsAt(0);
-  expect(feedsAt(0)).toBe(4);
-  expect(feedsAt(20)).toBe(24);
+  expect(feedsAt(0, 1)).toBe(20);
+  expect(feedsAt(20)).toBe(120);
+  feedsAt(null);
+  expect(feedsAt(null)).toBe(20);
+  expect(feedsAt(null, 1)).toBeGreaterThan(100);
 });
 
 test("the app's own position does not come back as the car's", () => {

@@ -8,7 +8,7 @@ import { noteDriveEnd } from './driveNotes';
 import { flush, keepPlainFix } from './feeding';
 import { createNavigator } from './navigatorRun';
 import { phoneImu } from './phoneDrive';
-import { publish } from './shownDot';
+import { publish, STANDS_AFTER_S } from './shownDot';
 import { carAnswers, isPhoneInCar, type PositionState, tellsSpeed } from './state';
 import { leaveParkedPose } from './storedPoses';
 
@@ -51,12 +51,19 @@ export function onImu(s: PositionState, rows: readonly MotionRow[]): void {
     s.motion.push(imu);
   }
   phoneImu(s, samples);
-  // At a red light fixes and ticks are soon enough: nobody leads a dot that stands.
-  if (tellsSpeed(s) && !s.arrived.isDriving) return;
+  // Nobody leads a dot that stands, so fixes and ticks are soon enough.
+  if (stands(s)) return;
   flush(s, () => {
     // With the car's speed the dot moves at each fix and tick, and that is enough.
     if (s.plainFix !== s.shown.plainFix && !carAnswers(s)) publish(s);
   });
+}
+
+/** At a red light, or on the table at home. */
+function stands(s: PositionState): boolean {
+  if (tellsSpeed(s)) return !s.arrived.isDriving;
+  // Without the car's speed a fix is shown as soon as its turn comes.
+  return !s.queue.hasFix && s.motion.stillForS(s.deps.nowUs()) >= STANDS_AFTER_S;
 }
 
 /** Waits for the next flush. */

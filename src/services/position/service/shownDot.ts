@@ -21,7 +21,7 @@ const FUSED_WINDOW_US = 3_000_000;
 const LONGEST_LEAD_S = 1;
 const ALTERNATIVE_MIN_WEIGHT = 0.05;
 /** A phone that lies still for so long tells that the car stands. */
-const STANDS_AFTER_S = 3;
+export const STANDS_AFTER_S = 3;
 /** A smaller change of the accuracy is not worth a word to everybody. */
 const LEAST_CHANGE_M = 1;
 

@@ -149,7 +149,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     },
 
     /** What the motion sensors report up to now: 0 lies still, 1 swings in a hand with each step. */
-    feel: (untilUs: number, swinging: 0 | 1) =>
+    feel: (untilUs: number, swinging: number) =>
       imu.emit({ motion: tenthOfASecond(untilUs, gravity, swinging), gyro: [], accel: [] }),
 
     /** The car reports its speed. */
@@ -250,7 +250,7 @@ function recordOf(fix: NavFix, nowMs: number, change: Partial<GnssRecord> = {}):
   };
 }
 
-function tenthOfASecond(untilUs: number, [x, y, z]: Vector3, swinging: 0 | 1): MotionRow[] {
+function tenthOfASecond(untilUs: number, [x, y, z]: Vector3, swinging: number): MotionRow[] {
   return Array.from({ length: 10 }, (_, i) => {
     const timestampUs = untilUs - (9 - i) * 10_000;
     const swing = swinging * Math.sin((2 * Math.PI * timestampUs) / 1e6);
