@@ -18,6 +18,8 @@ export interface TraceEvent {
   /** Microseconds of the thread's own work, which a busy machine doesn't stretch. */
   tts?: number;
   tdur?: number;
+  /** Of a function's call. */
+  args?: { data?: { url?: string; lineNumber?: number } };
 }
 
 /** What runs the app's code or cleans up after it. They contain one another. */
@@ -74,6 +76,15 @@ export function scriptPerFrame({ scripts, frames: begins }: Pick<Trace, 'scripts
 /** Also of what runs while nothing is drawn. */
 export function scriptMs({ scripts }: Pick<Trace, 'scripts'>): number {
   return ownWork(scripts).reduce((sum, { ms }) => sum + ms, 0);
+}
+
+/** Of this the timers that no file of the page has set, but an emulated phone beside it. */
+export function emulationMs({ scripts }: Pick<Trace, 'scripts'>): number {
+  const timers = scripts.filter(({ name }, i) => {
+    const { url, lineNumber } = scripts[i + 1]?.args?.data ?? {};
+    return name === 'TimerFire' && lineNumber !== undefined && !url;
+  });
+  return scriptMs({ scripts: timers });
 }
 
 /** What each script adds to those that contain it. */

@@ -8,7 +8,7 @@ import { installPhone } from '../e2e/emulatedPhone';
 import { paintNothing } from '../e2e/unpainted';
 import { driveOff } from './driveOff';
 import { onBuiltPage } from './onPage';
-import { scriptMs, scriptPerFrame, traceScripts } from './pageWork';
+import { emulationMs, scriptMs, scriptPerFrame, traceScripts } from './pageWork';
 import { table } from './table';
 
 const SECONDS = Number(process.env.SECONDS ?? 30);
@@ -78,7 +78,11 @@ async function measure(name: string, folder: string): Promise<Row[]> {
 }
 
 async function work(page: Page): Promise<Row> {
+  const heardBeforeMs = await page.evaluate(() => phone.heardMs);
   const trace = await traceScripts(page, 1000 * SECONDS);
+  // The emulated phone works more than a standing app; what the app makes of its news is the app's.
+  const heardMs = (await page.evaluate(() => phone.heardMs)) - heardBeforeMs;
+  const ownMs = scriptMs(trace) - emulationMs(trace) + heardMs;
   // The map may leave out frames that nobody would tell from the one before.
   const pictures = scriptPerFrame({ scripts: trace.scripts, frames: trace.stamps });
   const ms = (share: number) => pictures[Math.floor(share * (pictures.length - 1))]?.toFixed(1) ?? '';
@@ -86,7 +90,7 @@ async function work(page: Page): Promise<Row> {
     'pictures a second': (trace.stamps.length / SECONDS).toFixed(0),
     'a picture, median': ms(0.5),
     '95 %': ms(0.95),
-    'a second': (scriptMs(trace) / SECONDS).toFixed(0),
+    'a second': (ownMs / SECONDS).toFixed(0),
     [`over ${LONG_MS} ms`]: trace.scripts.filter(({ tdur = 0 }) => tdur > 1000 * LONG_MS).length,
   };
 }

@@ -34,6 +34,8 @@ declare global {
     clockAheadMs: number;
     /** Hours that the driver is away pass at once. */
     wait(ms: number): void;
+    /** How long the page has listened to it: all else that it does is no work of the app's. */
+    heardMs: number;
   };
 }
 
@@ -75,6 +77,7 @@ export function installPhone(): void {
     view: null,
     drivenM: 0,
     clockAheadMs: 0,
+    heardMs: 0,
     wait(ms) {
       passedMs += ms;
     },
@@ -93,6 +96,11 @@ export function installPhone(): void {
     },
   };
 
+  const tellPage = (tell: () => void) => {
+    const startMs = performance.now();
+    tell();
+    phone.heardMs += performance.now() - startMs;
+  };
   const tellFix = (only = [...watchers.values()]) => {
     const { view } = phone;
     if (!view || view.jammed) return;
@@ -107,7 +115,7 @@ export function installPhone(): void {
       heading: fromWifi || speedMps < 0.5 ? null : (((headingRad / RAD_PER_DEGREE) % 360) + 360) % 360,
     };
     const timestamp = Date.now() - phone.clockAheadMs;
-    for (const tell of only) tell({ coords, timestamp } as GeolocationPosition);
+    for (const tell of only) tellPage(() => tell({ coords, timestamp } as GeolocationPosition));
   };
   navigator.geolocation.watchPosition = tell => {
     watchers.set(++lastWatch, tell);
@@ -162,7 +170,8 @@ export function installPhone(): void {
       interval: FEELS_EVERY_MS,
     };
     const event = new DeviceMotionEvent('devicemotion', reading);
-    dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: atMs }));
+    Object.defineProperty(event, 'timeStamp', { value: atMs });
+    tellPage(() => dispatchEvent(event));
   };
   // What was felt while the page was busy arrives late, but all of it.
   let feltMs = performance.now();
