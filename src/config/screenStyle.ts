@@ -3,6 +3,7 @@ import type { Scheme } from '../theme/palette';
 import { useCarSprite, withCarSprite } from './carSprite';
 import { raisesBuildings, withFlatBuildings } from './mapBuildings';
 import { carMapStyle } from './mapCarScreen';
+import { withFewerLayers } from './mapFewerLayers';
 import { withPlacesApart } from './mapNear';
 import { useMapPreferences } from './mapPreferences';
 import type { MapStyle } from './mapStyle';
@@ -25,6 +26,6 @@ export function useScreenStyle(scheme: Scheme, carScreen?: CarScreen): MapStyle 
   return useMemo(() => {
     if (!finished) return null;
     const fitting = isCar ? carMapStyle(finished, scale) : withPlacesApart(finished);
-    return withCarSprite(isFlat ? withFlatBuildings(fitting) : fitting, sprite);
+    return withCarSprite(withFewerLayers(isFlat ? withFlatBuildings(fitting) : fitting), sprite);
   }, [finished, isCar, scale, isFlat, sprite]);
 }
