@@ -143,8 +143,7 @@ export class FilterCopies {
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
   predict({ dtS, speedMps, yawRate, speedKnown, standing, paused }: Step, gyroNoise: number): void {
     if (speedMps !== 0) this.drivenUs += dtS * 1_000_000;
-    if (this.list.length > 0 && this.drivenUs - this.list[0].madeUs >= this.config.untilUs)
-      this.list.shift();
+    if (this.list.length > 0 && this.drivenUs - this.list[0].madeUs >= this.config.untilUs) this.list.shift();
     if (this.list.length === 0) return;
     // Without the car's speed the copies would only guess.
     if (dtS > LONGEST_STEP_S || !speedKnown) {
