@@ -194,7 +194,7 @@ test('a drive ends with its summary, and only its own way counts', async () => {
 
 test.each([
   ['satellites', 0, 1101],
-  ['satellites at its end only', 90, 100],
+  ['satellites at its end only', 90, 1000],
   ['no satellites', 100, 990],
 ])('a trip with %s is as long after the app was killed as it was before', async (_, seenFromS, lengthM) => {
   const rig = createRecorderRig();
