@@ -300,6 +300,27 @@ test('a drive that found the disk full is recorded once there is room', async ()
   expect(trips).toMatchObject([{ complete: true, durationS: 330 }]);
 });
 
+test('a disk that fills up on the way gets one new file a minute', () => {
+  const files = createTripFiles();
+  const create = (name: string) => {
+    let left = 5000;
+    const write = (bytes: Uint8Array) => {
+      left -= bytes.length;
+      if (left < 0) throw new Error('no space left on the device');
+    };
+    return { ...files.create(name), write };
+  };
+  const rig = createRecorderRig({ files: { ...files, create } });
+  rig.setLink({ link: 'polling' });
+  rig.setEngine('engine-running');
+  rig.pass(600, () => {
+    rig.drive(50);
+    rig.recorder.note('x'.repeat(1000));
+  });
+  expect(rig.recorder.getSnapshot()).toMatchObject({ lastError: 'no space left on the device' });
+  expect(rig.recorder.getSnapshot().trips.length).toBeLessThanOrEqual(10);
+});
+
 test('a store that takes nothing costs neither the drive nor its end', () => {
   const rig = createRecorderRig();
   keyValue.failWrites(new Error('no space left on the device'));

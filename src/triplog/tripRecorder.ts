@@ -58,7 +58,7 @@ export interface RecorderSnapshot {
 const TICK_MS = 1000;
 /** Enough for some three hours of driving. */
 const NEEDED_BYTES = 200 * 1024 * 1024;
-/** How soon a drive that found no room for its file gets another try. */
+/** How soon a drive whose file could not be begun or written gets another try. */
 const RETRY_US = 60_000_000;
 
 const ALIVE_KEY = 'trips.manual';
@@ -88,6 +88,8 @@ export class TripRecorder {
   private open: OpenTrip | null = null;
   /** A drive goes on without a file, which could not be begun. */
   private unopened: { reason: StartReason; triedUs: number } | null = null;
+  /** When a file could last not be written. */
+  private failedUs = Number.NEGATIVE_INFINITY;
   private archiving: Promise<Uri> | null = null;
   private measuring: Promise<void> | null = null;
   private readonly measured = new Set<string>();
@@ -323,7 +325,10 @@ export class TripRecorder {
   }
 
   private beginTrip(startReason: StartReason, startedUs: number): void {
-    this.unopened = { reason: startReason, triedUs: this.deps.nowUs() };
+    const triedUs = this.deps.nowUs();
+    this.unopened = { reason: startReason, triedUs };
+    // On a full disk a car that drives on would begin another file each second.
+    if (startReason !== 'manual' && triedUs - this.failedUs < RETRY_US) return;
     if (roomLeft(this.deps.files) < NEEDED_BYTES) {
       this.publish({ lastError: 'not enough free space (< 200 MB)' });
       return;
@@ -461,6 +466,7 @@ export class TripRecorder {
 
   /** Ends the open trip: what cannot be written is no record of a drive. */
   private fail(error: unknown): void {
+    this.failedUs = this.deps.nowUs();
     this.report(error);
     if (this.open) this.manualStop();
   }
