@@ -149,6 +149,7 @@ export class Connecting {
     this.device = device;
     line.transport = transport;
     line.skipResets = 0;
+    line.hungInSetUp = false;
     this.unsubscribe = [
       transport.onLinkLost(reason => this.onLinkLost(gen, reason)),
       transport.onUnsolicited((text, rxUs) => this.onUnsolicited(text, rxUs)),

@@ -67,6 +67,8 @@ export class Line {
   reconnecting: number | null = null;
   /** Resets to leave out of the next probe: the adapter dropped the link on them. */
   skipResets = 0;
+  /** The adapter fell silent while it was set up, and has not got as far as polling since. */
+  hungInSetUp = false;
   private ending: Promise<void> = Promise.resolve();
 
   /** Completes once the run is over, whoever ended it: its last poll must not speak for the next car. */

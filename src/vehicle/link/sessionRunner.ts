@@ -11,6 +11,7 @@ import {
   type AdapterMet,
   askForCar,
   carAnswered,
+  isAdapter,
   type ProbeOptions,
   type ProbeResult,
   probeAdapter,
@@ -158,10 +159,10 @@ export class SessionRunner {
   private async probe(run: LinkRun, protocol: number): Promise<ProbeResult> {
     const { feed, line } = this.deps;
     let sent = '';
-    const send: CommandSender = (command, options) => {
+    const send = this.setUpSender(run, (command, options) => {
       sent = command;
       return run.session.send(command, options);
-    };
+    });
     const options: ProbeOptions = {
       protocol,
       onSearch: protocolSearch => {
@@ -253,12 +254,14 @@ export class SessionRunner {
   }
 
   private async initAndPoll(run: LinkRun): Promise<InitOutcome> {
-    const { feed, memory, can, engine } = this.deps;
+    const { feed, line, memory, can, engine } = this.deps;
     feed.update({ link: 'initializing' });
     const deviceId = feed.snapshot.activeDeviceId;
     const cachedProtocol = memory.adapter(deviceId)?.protocolNumber ?? null;
     const initSeq = ++run.initSeq;
-    const result = await run.session.exclusive(send => initVehicle(send, { cachedProtocol }));
+    const result = await run.session.exclusive(send =>
+      initVehicle(this.setUpSender(run, send, true), { cachedProtocol }),
+    );
     run.check();
     if (!result.ok) {
       if (result.error !== 'no-speed-pid') return 'no-vehicle';
@@ -279,6 +282,7 @@ export class SessionRunner {
 
     run.poller = this.createPoller(run, poll);
     run.poller.start();
+    line.hungInSetUp = false;
     feed.update({ link: engine.state === 'ignition-off' ? 'standby' : 'polling', error: null });
     can.attach(run);
     if (vehicle.vinSource !== 'read') {
@@ -287,6 +291,27 @@ export class SessionRunner {
       );
     }
     return 'polling';
+  }
+
+  /**
+   * For the dozens of questions of a set-up: an adapter that hangs would let each of them time out, when a new
+   * connection wakes most at once.
+   */
+  private setUpSender(run: LinkRun, send: CommandSender, isVerified = false): CommandSender {
+    const { line } = this.deps;
+    let isWatched = isVerified;
+    return async (command, options) => {
+      const answer = await send(command, options);
+      isWatched ||= isAdapter(answer);
+      // One that hangs here every time may only need longer.
+      if (!isWatched || line.hungInSetUp || !isSilent(answer)) return answer;
+      // The car may be slow, but not the adapter when it is asked about itself.
+      if (isSilent(await send('ATI', { timeoutMs: 1000 }))) {
+        line.hungInSetUp = true;
+        await this.reopen(run, `no answer to ${command} and ATI`);
+      }
+      return answer;
+    };
   }
 
   private createPoller(run: LinkRun, poll: PollSettings): ObdPoller {
@@ -382,6 +407,10 @@ export class SessionRunner {
       ...(ecu !== null && { pollEcu: ecu }),
     });
   }
+}
+
+function isSilent({ status, raw }: ExchangeRecord): boolean {
+  return status === 'timeout' && raw === '';
 }
 
 /** A closed session means that the link itself ended this work. */

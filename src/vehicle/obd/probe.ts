@@ -142,7 +142,8 @@ async function resetAdapter(
 /** What every adapter that speaks ELM327 calls itself. */
 const NAMES = /ELM|STN|OBDLINK/i;
 
-function isAdapter(record: ExchangeRecord): boolean {
+/** Whether an adapter named itself in the answer. */
+export function isAdapter(record: ExchangeRecord): boolean {
   return record.status !== 'timeout' && NAMES.test(record.lines.join(' '));
 }
 
