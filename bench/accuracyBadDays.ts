@@ -153,6 +153,9 @@ export const BAD_DAYS = {
   'on a motorway: true fixes, gyro reads 2 % low': () => {
     return { drive: { phone: { gyroReadsLow: 0.02 } }, ...SEEN, motorway: true };
   },
+  'on a motorway: true fixes, wheels on uneven tyres': () => {
+    return { drive: { car: { speed: 'wheels', tyreSigma: 0.003 } }, ...SEEN, motorway: true };
+  },
 
   'no fixes, phone picked up three times': seed => {
     const pickedUpS = PICKED_UP_S.map((s, i) => s + 37 * ((seed + i) % 6));

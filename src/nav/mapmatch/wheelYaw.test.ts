@@ -75,6 +75,29 @@ describe('WheelYawSource', () => {
     expect(source.seed(source.calibration)).toBe(false); // what it learnt itself is worth more
   });
 
+  it('turns with the phone while a changed tyre says otherwise, until that is learnt', () => {
+    const source = new WheelYawSource({
+      trackM: 1.6,
+      tyre: 0,
+      trackSigmaM: 0.01,
+      tyreSigma: 0.0005,
+      learnedS: 0,
+    });
+    const left: number[] = [];
+    for (let tick = 0; tick <= 1200; tick++) {
+      const tS = tick / 20;
+      source.addGyro(Math.round(tS * 1e6), 0);
+      const straightOn = { tUs: Math.round(tS * 1e6), speedMps: 30, wheelsMps: [30, 30, 30, 30.3] as const };
+      source.addWheels(straightOn);
+      source.learn(straightOn);
+      left.push(source.substitute(phone(tS, 0))!.gyro[2]);
+    }
+    const fromS = (s: number) => Math.max(...left.slice(20 * s));
+    expect(fromS(0)).toBeGreaterThan(0.1);
+    expect(fromS(6)).toBeLessThan(0.003);
+    expect(source.calibration.tyre).toBeCloseTo(0.01, 3);
+  });
+
   it('learns nothing where they disagree, nor from wheels that are exact', () => {
     const source = new WheelYawSource();
     expect(teach(source, { gyroScale: 1.8 })).toContain(false);

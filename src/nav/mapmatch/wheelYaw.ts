@@ -30,7 +30,9 @@ const REAR_RIGHT = 3;
 
 interface WheelYaw {
   tUs: number;
-  radps: number;
+  /** Right minus left. */
+  differenceMps: number;
+  reverse: boolean;
   speedMps: number;
   noGear: boolean;
 }
@@ -73,8 +75,8 @@ export class WheelYawSource {
   }
 
   addWheels({ tUs, speedMps, wheelsMps, reverse, noGear = false }: WheelSample): void {
-    const forwards = this.calibrator.yaw(wheelsMps[REAR_RIGHT] - wheelsMps[REAR_LEFT], speedMps);
-    const entry = { tUs: tUs - WHEEL_LAG_US, radps: reverse ? -forwards : forwards, speedMps, noGear };
+    const differenceMps = wheelsMps[REAR_RIGHT] - wheelsMps[REAR_LEFT];
+    const entry = { tUs: tUs - WHEEL_LAG_US, differenceMps, reverse: reverse === true, speedMps, noGear };
     let at = this.yaws.length;
     while (at > 0 && this.yaws[at - 1].tUs > entry.tUs) at -= 1;
     this.yaws.splice(at, 0, entry);
@@ -110,11 +112,18 @@ export class WheelYawSource {
     const after = this.yaws[next];
     if (before && after && after.tUs - before.tUs <= maxGapUs) {
       const f = (tUs - before.tUs) / (after.tUs - before.tUs);
-      return before.radps + f * (after.radps - before.radps);
+      const radps = this.rateOf(before);
+      return radps + f * (this.rateOf(after) - radps);
     }
     if (maxGapUs < MAX_GAP_US) return null;
-    if (before && tUs - before.tUs <= NEAR_US) return before.radps;
-    return after && after.tUs - tUs <= NEAR_US ? after.radps : null;
+    if (before && tUs - before.tUs <= NEAR_US) return this.rateOf(before);
+    return after && after.tUs - tUs <= NEAR_US ? this.rateOf(after) : null;
+  }
+
+  /** By what is known of the tyres now, which may be more than when the wheels told it. */
+  private rateOf({ differenceMps, speedMps, reverse }: WheelYaw): number {
+    const forwards = this.calibrator.yaw(differenceMps, speedMps);
+    return reverse ? -forwards : forwards;
   }
 
   /** The sample to feed instead of this one; null when the wheels have nothing to say. */
@@ -139,8 +148,10 @@ export class WheelYawSource {
   private rateFor(sample: ImuSample, handled: boolean, maxGapUs: number): number | null {
     const { tUs } = sample;
     const radps = this.yawAt(tUs, maxGapUs);
-    // Wheels have no sign: a creeping car of unknown gear may be reversing, and turning the other way.
-    if (radps !== null) return this.isCreepingAt(tUs) && !handled ? WheelYawSource.gyroYaw(sample) : radps;
+    // Wheels have no sign: a creeping car of unknown gear may be reversing, and turning the other way. And wheels with another
+    // tyre than was learnt turn while the car drives straight on.
+    const doubtful = this.calibrator.isContradicted || this.isCreepingAt(tUs);
+    if (radps !== null) return doubtful && !handled ? WheelYawSource.gyroYaw(sample) : radps;
     if (this.isStandingAt(tUs)) return 0;
     const present = this.yaws.some(yaw => Math.abs(yaw.tUs - tUs) <= PRESENT_US);
     return present ? WheelYawSource.gyroYaw(sample) : null;

@@ -10,6 +10,10 @@ export const DEFAULT_WHEEL_YAW_CALIBRATION_CONFIG = {
   agreeRad: Math.PI / 60,
   /** Share of the window's turn. */
   agreeShare: 0.1,
+  /** And by so many sigmas of what is still unknown of track and tyres. */
+  agreeSigmas: 3,
+  /** So many windows in a row that agree with each other, but not with what was learnt, say that a tyre was changed. */
+  changedWindows: 3,
   /** Noise of a window's difference in distance between the wheels. */
   noiseM: 0.05,
   /** Tyres change with temperature and load; per √min. */
@@ -64,6 +68,8 @@ export class WheelYawCalibrator {
   private learnedS: number;
   private updatedUs: number | null = null;
   private window: Window | null = null;
+  /** The tyre differences that would explain the latest windows, as long as they disagree. */
+  private otherTyres: number[] = [];
 
   constructor(start: WheelYawCalibration | null = null, config: Partial<WheelYawCalibrationConfig> = {}) {
     this.config = { ...DEFAULT_WHEEL_YAW_CALIBRATION_CONFIG, ...config };
@@ -83,6 +89,11 @@ export class WheelYawCalibrator {
       tyreSigma: Math.sqrt(this.tyreVar),
       learnedS: this.learnedS,
     };
+  }
+
+  /** The latest window says that the wheels turn otherwise than the phone. */
+  get isContradicted(): boolean {
+    return this.otherTyres.length > 0;
   }
 
   /** Turn rate for a difference right minus left at a speed, positive to the left. */
@@ -118,17 +129,36 @@ export class WheelYawCalibrator {
     if (spanS < windowS) return null;
 
     this.window = { fromUs: tUs, lastUs: tUs, diffM: 0, yawRad: 0, distM: 0 };
-    const agreed = this.agrees(window);
-    if (agreed) this.learn(window, spanS);
+    const agreed = this.agrees(window) || this.agreesOnOtherTyres(window);
+    if (agreed) {
+      this.otherTyres = [];
+      this.learn(window, spanS);
+    }
     return agreed;
   }
 
   private agrees({ diffM, yawRad, distM }: Window): boolean {
-    const { agreeRad, agreeShare } = this.config;
-    const predicted = (diffM - this.tyre * distM) / this.trackM;
-    // A car whose track is not known yet turns by a little more or less than predicted.
-    const share = agreeShare + (2 * Math.sqrt(this.trackVar)) / this.trackM;
-    return Math.abs(predicted - yawRad) <= agreeRad + share * Math.abs(yawRad);
+    const { agreeRad, agreeShare, agreeSigmas } = this.config;
+    const offRad = (diffM - this.tyre * distM) / this.trackM - yawRad;
+    // Tyres that nobody knows yet turn a fast car by more than any bend.
+    const unknownM2 =
+      this.trackVar * yawRad * yawRad + 2 * this.crossVar * yawRad * distM + this.tyreVar * distM * distM;
+    const unknownRad = Math.sqrt(Math.max(0, unknownM2)) / this.trackM;
+    return Math.abs(offRad) <= agreeRad + agreeShare * Math.abs(yawRad) + agreeSigmas * unknownRad;
+  }
+
+  /** Takes over the tyre difference that explains the latest windows, if they agree on one. */
+  private agreesOnOtherTyres({ diffM, yawRad, distM }: Window): boolean {
+    const { agreeRad, changedWindows } = this.config;
+    this.otherTyres = [...this.otherTyres, (diffM - this.trackM * yawRad) / distM].slice(-changedWindows);
+    const doubt = (agreeRad * this.trackM) / distM;
+    const { otherTyres } = this;
+    if (otherTyres.length < changedWindows) return false;
+    if (Math.max(...otherTyres) - Math.min(...otherTyres) > doubt) return false;
+    this.tyre = otherTyres.reduce((sum, tyre) => sum + tyre, 0) / changedWindows;
+    this.tyreVar = doubt * doubt;
+    this.crossVar = 0;
+    return true;
   }
 
   /** The window measures diffM = trackM·yawRad + tyre·distM. */
