@@ -53,6 +53,29 @@ it('gives fixes and motion as a phone does', async () => {
   );
 });
 
+it("counts the time in which the phone sleeps, though the browser's own clock stands still", async () => {
+  const page = await app.open();
+  const sleepsS = await page.evaluate(async () => {
+    const show = (isShown: boolean) => {
+      Object.defineProperty(document, 'hidden', { value: !isShown, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    };
+    const { now } = Date;
+    const beforeUs = sensors.sensorCapture.nowUs();
+    show(false);
+    Date.now = () => now() + 600_000;
+    // Whoever hears that the page is back already knows how late it is.
+    const woken = new Promise<number>(resolve =>
+      document.addEventListener('visibilitychange', () => resolve(sensors.sensorCapture.nowUs()), {
+        once: true,
+      }),
+    );
+    show(true);
+    return ((await woken) - beforeUs) / 1e6;
+  });
+  expect(Math.round(sleepsS / 10)).toBe(60);
+});
+
 it('remembers how the last page ended', async () => {
   const page = await app.open();
   const previous = () => page.evaluate(() => sensors.sensorCapture.launchInfo().previous);

@@ -24,6 +24,10 @@ export function nowUs(): number {
   return stoppedUs ?? Math.round(performance.now() * 1000);
 }
 
+export function atUs(timeStamp: number): number {
+  return Math.round(timeStamp * 1000);
+}
+
 export function nowMs(): number {
   return nowUs() / 1000;
 }

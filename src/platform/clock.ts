@@ -6,10 +6,37 @@ export interface LongTask {
   duration: number;
 }
 
+/** Less is what the wall clock is set right by. */
+const SHORTEST_SLEEP_MS = 1000;
+
+/** For how long the phone has slept, as far as the browser's own clock stood still in it. */
+let sleptMs = 0;
+let hidden: { wallMs: number; ownMs: number } | null = null;
+
 /** Monotonic microseconds: the one time base of the app, stamped on the main runtime. */
 export function nowUs(): number {
-  return Math.round(performance.now() * 1000);
+  return atUs(performance.now());
 }
+
+/** The same for the time stamp of an event that comes now. */
+export function atUs(timeStamp: number): number {
+  return Math.round((timeStamp + sleptMs) * 1000);
+}
+
+// Chrome's clock stands still while an Android phone sleeps, and to the app the car would still be where it was. A phone
+// only sleeps with its display off. This comes before all others who hear that the page is back.
+globalThis.document?.addEventListener(
+  'visibilitychange',
+  () => {
+    const now = { wallMs: Date.now(), ownMs: performance.now() };
+    if (hidden) {
+      const missedMs = now.wallMs - hidden.wallMs - (now.ownMs - hidden.ownMs);
+      if (missedMs >= SHORTEST_SLEEP_MS) sleptMs += missedMs;
+    }
+    hidden = document.hidden ? now : null;
+  },
+  { capture: true },
+);
 
 /** High-resolution milliseconds for durations. A worker has another zero. */
 export function nowMs(): number {

@@ -1,3 +1,4 @@
+import { atUs } from '../clock';
 import { radians } from '../degrees';
 import type { MotionReading, Vector } from './motionRows';
 
@@ -47,7 +48,7 @@ export class MotionReader {
     // Here gravity points down.
     const down = -(this.sign ?? 1);
     return {
-      tUs: Math.round(timeStamp * 1000),
+      tUs: atUs(timeStamp),
       gyro: [radians(turn[0]), radians(turn[1]), radians(turn[2])],
       userAccel: [down * part[0], down * part[1], down * part[2]],
       gravity: [down * this.force[0], down * this.force[1], down * this.force[2]],
