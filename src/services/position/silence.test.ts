@@ -75,6 +75,54 @@ test('a car that falls silent in a jam is led on, by a dot that admits what it d
   expect(haversineM(silent[0].dot, silent.at(-1)!.dot)).toBeGreaterThan(100);
 });
 
+test('a car that had fallen silent before the jam is led on as well', () => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.setEngine('engine-running');
+  const [silentS, jammedS] = [40, 60];
+  const jammed = follow(rig, drive('ABEFCBEDA'), jammedS + 4, (input, atS) => {
+    return 'fix' in input ? atS < jammedS : 'imu' in input || atS < silentS;
+  });
+  for (const { dot, errorM } of jammed.slice(0, 30)) {
+    expect(errorM).toBeLessThan(Math.min(50, 2 * dot.accuracyM));
+    expect(dot).not.toHaveProperty('speedMps');
+  }
+});
+
+test('an app that starts anew in mid-drive shows at once where the car may be, without satellites and before the adapter', () => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.setEngine('engine-running');
+  const [jammedS, goneS, backS, heardS] = [50, 60, 65, 80];
+  let isGone = false;
+  const back = follow(rig, drive('ABEFCBEDA'), backS + 1, (input, atS) => {
+    const isAway = atS >= goneS && atS < backS;
+    if (isAway !== isGone) (isAway ? rig.kill : rig.open)();
+    isGone = isAway;
+    return 'fix' in input ? atS < jammedS : 'imu' in input || atS < goneS || atS > heardS;
+  });
+  for (const { dot, errorM } of back.slice(0, heardS - backS)) {
+    expect(errorM).toBeLessThan(2 * dot.accuracyM);
+  }
+});
+
+test('the speed can be read between satellite fixes that come late, and not when no more come', () => {
+  const rig = createCarRig();
+  rig.forgetCar();
+  const speeds: (number | undefined)[] = [];
+  const go = (seconds: number, lateUs: number | null) =>
+    rig.pass(seconds, untilUs => {
+      speeds.push(rig.service.getSnapshot()?.speedMps);
+      rig.feel(untilUs, 0);
+      if (lateUs === null || untilUs % 1_000_000 !== 100_000) return;
+      const northM = (25 * (untilUs - lateUs)) / 1e6;
+      const at = { lat: B.lat + northM / 111_195, lon: B.lon };
+      rig.fix(at, { timestampUs: untilUs - lateUs, speedMps: 25, courseRad: 0 });
+    });
+  go(20, 700_000);
+  expect(new Set(speeds.slice(10))).toEqual(new Set([25]));
+  go(4, null);
+  expect(speeds.at(-1)).toBeUndefined();
+});
+
 test.each([
   ['the adapter was silent', 30, () => {}],
   ['the phone slept', 20, (rig: CarRig, isGone: boolean) => rig.setAsleep(isGone)],

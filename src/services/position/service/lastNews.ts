@@ -10,8 +10,10 @@ const DOUBTFUL_MPS = 15;
 const CARRIED_MPS = 3;
 /** Faster than this the car was under way. */
 export const UNDER_WAY_MPS = 2;
-/** Fixes come once a second. For so long the car goes on as it did. */
-export const FRESH_S = 1.5;
+/** Fixes come once a second. For so long the car is where they lead it. */
+const FRESH_S = 1.5;
+/** On a busy phone some come late. For so long a car goes on as it did, even if nobody knows exactly where. */
+export const GOES_ON_S = 3;
 
 /** The last that was heard of where the car is, and what the phone had felt until then. */
 export interface LastNews {

@@ -10,10 +10,10 @@ import { ahead } from '../puck/localMetres';
 import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/puckHypothesis';
 import { steadyDot } from '../puck/steadyDot';
 import type { PlainDot, ShownPosition } from '../shownPosition';
-import { FRESH_S, leftBehindM, UNDER_WAY_MPS } from './lastNews';
+import { GOES_ON_S, leftBehindM, UNDER_WAY_MPS } from './lastNews';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
 import { publishDot, republish, republishIfDue, withdrawDot } from './publishedDot';
-import { carAnswers, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
+import { carAnswers, isInUse, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
 import { keepPoseForCar, updateParkedCar } from './storedPoses';
 
 /** So long after an accepted satellite fix the dot counts as fused with it. */
@@ -232,23 +232,34 @@ function showNavigator(
 function showLastNews(s: PositionState, moment: Moment): void {
   const { shown, plainFix, farFix, host } = s;
   const { dot, estimate } = shown;
-  const isReckoned = dot?.source === 'dr' || dot?.source === 'fused';
+  const { nowUs } = moment;
+  const seenUs = plainFix?.isSatellite ? plainFix.record.timestampUs : Number.NEGATIVE_INFINITY;
   // In a garage the last fix is the one from the road outside.
-  const isNews = plainFix?.isSatellite && plainFix.record.timestampUs > shown.reckonedUs;
-  if (isReckoned && !isNews) {
-    const drives = estimate?.mode === 'dr' && estimate.speedMps >= UNDER_WAY_MPS;
-    if (host.nav && drives) showNavigator(s, host.nav, estimate, moment);
-    else showAged(s, dot, moment);
+  const isReckoned = (dot?.source === 'dr' || dot?.source === 'fused') && seenUs <= shown.reckonedUs;
+  // The satellites have led the silent car until now.
+  const isLeftAlone = isInUse(s) && nowUs - seenUs > GOES_ON_S * 1e6;
+  const drives = estimate?.mode === 'dr' && estimate.speedMps >= UNDER_WAY_MPS;
+  if (host.nav && drives && (isReckoned || isLeftAlone)) {
+    showNavigator(s, host.nav, estimate, moment);
+  } else if (isReckoned) {
+    showAged(s, dot, moment);
   } else if (plainFix) {
     showPlainFix(s, plainFix, moment);
   } else if (farFix) {
     const { taken, awayM } = farFix;
     showPlainFix(s, taken, moment, awayM);
+  } else if (host.nav && estimate && !dot && wasDriving(s)) {
+    showNavigator(s, host.nav, estimate, moment);
   } else if (dot?.source === 'manual' || dot?.source === 'gnss') {
     withdrawDot(s);
   } else if (dot && (dot.trust !== moment.trust || shown.position?.manual)) {
     publishDot(s, { ...dot, trust: moment.trust });
   }
+}
+
+/** The app was gone for a moment of the drive. The phone is still in the car, even before that is heard again. */
+function wasDriving({ run: { pose } }: PositionState): boolean {
+  return pose.status === 'unverified' && !pose.startedParked;
 }
 
 /** `awayM`: how far from there the car may be just as well. */
@@ -259,7 +270,7 @@ function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment, awayM = 0
   const { speedMps = 0, headingRad } = plain;
   const accuracyM = Math.max(plain.accuracyM, awayM);
   const tUs = fix.record.timestampUs;
-  const leadS = isDoubtful(trust) ? 0 : Math.min(FRESH_S, Math.max(0, (nowUs - tUs) / 1e6));
+  const leadS = isDoubtful(trust) ? 0 : Math.min(GOES_ON_S, Math.max(0, (nowUs - tUs) / 1e6));
   const dot: PlainDot = { ...plain, ...led(plain, headingRad, speedMps * leadS) };
   if (shown.news?.tUs !== tUs) {
     shown.news = { tUs, accuracyM, speedMps: plain.speedMps, motion: s.motion.until(nowUs) };
@@ -275,7 +286,8 @@ function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Moment): vo
   const accuracyM = (news?.accuracyM ?? dot.accuracyM) + behindM;
   // Where no speed was ever known, none is lost.
   const standsAgain = news?.speedMps !== undefined && s.motion.stillForS(nowUs) >= STANDS_AFTER_S;
-  const speedMps = behindM === 0 ? dot.speedMps : standsAgain ? 0 : undefined;
+  const goesOn = behindM === 0 || (!isDoubtful(trust) && nowUs - news!.tUs < GOES_ON_S * 1e6);
+  const speedMps = goesOn ? dot.speedMps : standsAgain ? 0 : undefined;
   const isSame =
     position?.source === dot.source &&
     position.timestamp === dot.timestamp &&
