@@ -14,6 +14,7 @@ import { PressableFeedback } from '../../theme/pressable';
 import { T } from '../../theme/text';
 import { Radius } from '../../theme/tokens';
 import { HudChip } from '../overlay/HudKit';
+import { useNavStatus } from '../status/useNavStatus';
 
 export function PermissionCard() {
   const { bad } = usePalette();
@@ -57,6 +58,7 @@ function useLocationRequest(): { label: TextKey; ask(): void; isAsking: boolean 
 /** While no position is known at all; `onPlace` leads to where the driver can tell it. */
 export function NoFixCard({ onPlace }: { onPlace(): void }) {
   const { accent, warn } = usePalette();
+  const { trust, icon, color } = useNavStatus();
   const isAbroad = useSensorValue(
     ({ lastFix }) => lastFix !== null && !insideUkraine({ lat: lastFix.latDeg, lon: lastFix.lonDeg }),
   );
@@ -69,6 +71,19 @@ export function NoFixCard({ onPlace }: { onPlace(): void }) {
         action={{ label: 'noAdapterRouteSetButton', onPress: onPlace }}
       />
     );
+  const doubtedIcon = <Icon name={icon} size={ICON} color={color.c} />;
+  if (trust === 'UNTRUSTED')
+    return (
+      <CenterCard
+        icon={doubtedIcon}
+        title="sUntrusted"
+        body="gpsRefusedBody"
+        action={{ label: 'noAdapterRouteSetButton', onPress: onPlace }}
+      />
+    );
+  const byAddress = { label: 'placeByAddress', icon: 'search', onPress: onPlace } as const;
+  if (trust === 'REACQUIRING')
+    return <CenterCard icon={doubtedIcon} title="sReacq" body="alertReacq" action={byAddress} />;
   return (
     <CenterCard
       icon={
@@ -78,7 +93,7 @@ export function NoFixCard({ onPlace }: { onPlace(): void }) {
       }
       title="waitingForGps"
       body="waitingBody"
-      action={{ label: 'placeByAddress', icon: 'search', onPress: onPlace }}
+      action={byAddress}
     />
   );
 }

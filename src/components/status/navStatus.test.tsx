@@ -20,6 +20,11 @@ test.each<[Partial<ShownPosition> | null, AdapterStatus, string]>([
   [{ trust: 'NO_FIX', source: 'gnss' }, 'off', 'warn location_searching approxFix srcPhone'],
   [{ trust: 'NO_FIX', source: 'gnss', speedMps: 0 }, 'off', 'idle gps_off noFix srcPhone'],
   [{ trust: 'NO_FIX', source: 'gnss', satelliteFix: FIX }, 'off', 'idle gps_off noFix srcPhone'],
+  [
+    { trust: 'NO_FIX', source: 'gnss', speedMps: 25, accuracyM: 2000 },
+    'off',
+    'warn location_searching approxFix srcPhone',
+  ],
   [{ trust: 'TRUSTED', source: 'fused' }, 'on', 'ok satellite_alt gpsOk srcGnss'],
   [{ trust: 'UNTRUSTED', source: 'manual' }, 'on', 'bad gpp_maybe untrusted srcManual'],
   [{ trust: 'REACQUIRING', source: 'dr' }, 'on', 'warn sync reacquiring srcVerify'],

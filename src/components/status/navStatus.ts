@@ -54,8 +54,8 @@ export function navStatusFrom(
   protocolSearch: boolean,
   palette: Palette,
   t: Translate,
+  trust: TrustState = position?.trust ?? 'NO_FIX',
 ): NavStatus {
-  const trust = position?.trust ?? 'NO_FIX';
   const approximate = trust === 'NO_FIX' && position !== null && isApproximate(position);
   const { tone, icon, label, sentence } = LOOKS[approximate ? 'approximate' : trust];
   const adapterTone = { on: palette.ok, searching: palette.warn, off: null }[adapter];
@@ -80,7 +80,7 @@ export function navStatusFrom(
 export interface Troubles {
   /** The app may not know where the phone is. */
   isLocationOff: boolean;
-  /** The route can't lead from such a position. */
+  /** The position is too poor for the route, or the car has left it. */
   isUnsure: boolean;
 }
 

@@ -1,9 +1,9 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useT } from '../../i18n/provider';
 import { usePositionPermission } from '../../providers/position';
 import { sameBy, useNews, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import { type AdapterStatus, adapterStatusOf } from '../../services/navigation/adapterStatus';
-import { isApproximate } from '../../services/position/possibleSpeed';
+import { isApproximate, possibleMps } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { usePalette } from '../../theme/palette';
 import { driveStatus, type LinkBadge, linkBadgeOf, type NavStatus, navStatusFrom } from './navStatus';
@@ -20,16 +20,20 @@ export function useNavStatus(
     position?.trust,
     position?.source,
     position !== null && isApproximate(position),
+    hasLostSight(position),
     ...shown(position),
   ]);
-  const position = useNews(useRuntime().position, isSame);
+  const source = useRuntime().position;
+  const position = useNews(source, isSame);
+  const { subscribe, getSatellites } = source;
+  const satellites = useSyncExternalStore(subscribe, getSatellites, getSatellites);
   const adapter = useAdapterStatus();
   const protocolSearch = useVehicleLinkValue(link => link.protocolSearch);
   const palette = usePalette();
   const { t } = useT();
   return useMemo(
-    () => navStatusFrom(position, adapter, protocolSearch, palette, t),
-    [position, adapter, protocolSearch, palette, t],
+    () => navStatusFrom(position, adapter, protocolSearch, palette, t, satellites),
+    [position, adapter, protocolSearch, palette, t, satellites],
   );
 }
 
@@ -38,9 +42,14 @@ export function useDriveStatus(shown?: Parameters<typeof useNavStatus>[0]): NavS
   const nav = useNavStatus(shown);
   const { subscribe, getSnapshot } = useRuntime().routes;
   const read = () => getSnapshot()?.guidance?.state === 'unsure';
-  const isUnsure = useNews({ subscribe, getSnapshot: read }, Object.is);
+  const isUnsure = useNews({ subscribe, getSnapshot: read }, Object.is) || hasLostSight(nav.position);
   const isLocationOff = usePositionPermission().permission?.granted === false;
   return driveStatus(nav, { isLocationOff, isUnsure }, usePalette(), useT().t);
+}
+
+/** The car was under way when it was last heard of. */
+function hasLostSight(position: ShownPosition | null): boolean {
+  return possibleMps(position) === Number.POSITIVE_INFINITY;
 }
 
 export function useAdapterStatus(): AdapterStatus {

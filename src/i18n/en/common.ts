@@ -55,6 +55,8 @@ export const commonEn = {
   gpsAbroadTitle: 'GPS puts you outside Ukraine',
   gpsAbroadBody:
     'The app is made for Ukraine: a position abroad means GPS is spoofed, so it isn’t used. Set your position on the map to see where you are and plan routes.',
+  gpsRefusedBody:
+    'GPS doesn’t move like the car, so it isn’t used. Set your position on the map to see where you are and plan routes.',
   locationOff: 'Location is off',
 
   // First run

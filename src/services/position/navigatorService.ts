@@ -1,5 +1,6 @@
 import type { LatLon } from '../../nav/geo/frame';
 import { LocalNavigatorHost } from '../../nav/mapmatch/host/localHost';
+import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import type { PermissionAnswer } from '../../platform/permissions';
 import type { RouteRoads } from '../routing/routePlan';
 import type { ManualPosition, StoredPose } from './calibrationStore';
@@ -61,7 +62,10 @@ export class NavigatorService {
 
   getSnapshot = (): ShownPosition | null => this.s.shown.testDrive ?? this.s.shown.position;
 
-  /** The listener is called after every change of the position, the test drive and the parked car. */
+  /** What the satellites are worth just now, also while there is no position. */
+  getSatellites = (): TrustState => this.s.shown.testDrive?.trust ?? this.s.shown.satellites;
+
+  /** The listener is called after every change of the position, its satellites, the test drive and the parked car. */
   subscribe = (listener: () => void): (() => void) => this.s.changes.on(listener);
 
   /** The newest estimate after each feed, several times between two publications. */

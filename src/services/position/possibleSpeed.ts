@@ -1,18 +1,21 @@
+import { SATELLITE_MAX_HACC_M } from '../../nav/mapmatch/integrity/satellite';
 import type { ShownPosition } from './shownPosition';
 
-/** A place from Wi-Fi or cells: such a fix never had a speed. */
-export function isApproximate({
-  source,
-  speedMps,
-  satelliteFix,
-}: Pick<ShownPosition, 'source' | 'speedMps' | 'satelliteFix'>): boolean {
-  return source === 'gnss' && speedMps === undefined && satelliteFix === undefined;
+type Seen = Pick<ShownPosition, 'source' | 'speedMps' | 'satelliteFix'>;
+
+/** A place from Wi-Fi or cells, or from satellites that know it no better. */
+export function isApproximate(position: Seen & Pick<ShownPosition, 'accuracyM'>): boolean {
+  const { speedMps, accuracyM } = position;
+  return isFromNetwork(position) && (speedMps === undefined || accuracyM >= SATELLITE_MAX_HACC_M);
 }
 
 /** How fast the car may be driving: as fast as any when its speed was known and is lost. */
-export function possibleMps(position: Parameters<typeof isApproximate>[0] | null): number {
+export function possibleMps(position: Seen | null): number {
   if (!position) return 0;
   const { speedMps, source } = position;
   if (speedMps !== undefined) return Math.abs(speedMps);
-  return source === 'manual' || isApproximate(position) ? 0 : Number.POSITIVE_INFINITY;
+  return source === 'manual' || isFromNetwork(position) ? 0 : Number.POSITIVE_INFINITY;
 }
+
+/** No satellites had a part in it. */
+const isFromNetwork = ({ source, satelliteFix }: Seen) => source === 'gnss' && satelliteFix === undefined;

@@ -104,6 +104,20 @@ test('an app that starts anew in mid-drive shows at once where the car may be, w
   }
 });
 
+test('satellites are said to be back before they are trusted again', () => {
+  const rig = createCarRig();
+  rig.forgetCar();
+  const told: string[] = [];
+  rig.service.subscribe(
+    () => told.at(-1) !== rig.service.getSatellites() && told.push(rig.service.getSatellites()),
+  );
+  const seeB = (untilUs: number) => {
+    if (untilUs % 1_000_000 === 0) rig.fix(B);
+  };
+  for (const say of [seeB, () => {}, seeB]) rig.pass(15, say);
+  expect(told).toEqual(['TRUSTED', 'NO_FIX', 'REACQUIRING', 'TRUSTED']);
+});
+
 test('the speed can be read between satellite fixes that come late, and not when no more come', () => {
   const rig = createCarRig();
   rig.forgetCar();
@@ -232,10 +246,13 @@ test.each([
     const { inputs, truth } = drive('ABEFCBEDA', { satellites: { interference: [far] } });
     const place = { startUs: truth.startUs, placeAt: (tUs: number) => truePoseAt(truth, tUs) };
     const shown: (ShownPosition | null)[] = [];
+    const satellites: string[] = [];
     for (const _ of rig.playing(inputs, place, input => hasCar || !('obd' in input))) {
       shown.push(rig.service.getSnapshot());
+      satellites.push(rig.service.getSatellites());
     }
     expect(shown[780]).toBeNull();
+    expect(satellites[780]).toBe('UNTRUSTED');
     expect(haversineM(shown[900]!, truePoseAt(truth, truth.startUs + 90e6))).toBeLessThan(30);
   },
 );

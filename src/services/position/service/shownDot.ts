@@ -36,9 +36,11 @@ interface Moment {
 /** Works out where the dot is and tells everybody. */
 export function publish(s: PositionState): void {
   s.deps.longTasks.label('publish', () => {
+    const { satellites } = s.shown;
     showDot(s);
     if ((s.shown.position?.waitingForCar ?? false) !== s.shown.waitingForCar) republish(s);
-    if (updateParkedCar(s, s.phone.on)) s.changes.emit();
+    const isOtherCar = updateParkedCar(s, s.phone.on);
+    if (isOtherCar || satellites !== s.shown.satellites) s.changes.emit();
     republishIfDue(s);
   });
 }
@@ -98,6 +100,9 @@ function showDot(s: PositionState): void {
     lastTrustedFixAt: trustedUs === undefined ? undefined : timestamp - (nowUs - trustedUs) / 1000,
   };
   setMode(s, nav?.mode ?? 'none');
+  // Satellites that have just come back are trusted a few seconds later.
+  const isBack = moment.trust === 'NO_FIX' && nowUs - lastSeenUs(s) < GOES_ON_S * 1e6;
+  shown.satellites = isBack ? 'REACQUIRING' : moment.trust;
   shown.waitingForCar = shown.estimate ? !carAnswers(s) : s.run.pose.isStarting;
 
   const { estimate } = shown;
@@ -110,6 +115,11 @@ function showDot(s: PositionState): void {
     if (nav && carSpeaks && isFollowed) showNavigator(s, nav, estimate, moment);
     else showLastNews(s, moment);
   }
+}
+
+/** When the satellites last told where the phone is, if nothing else has told it since. */
+function lastSeenUs({ plainFix }: PositionState): number {
+  return plainFix?.isSatellite ? plainFix.record.timestampUs : Number.NEGATIVE_INFINITY;
 }
 
 /** Satellites have just borne out where the car is. */
@@ -233,7 +243,7 @@ function showLastNews(s: PositionState, moment: Moment): void {
   const { shown, plainFix, farFix, host } = s;
   const { dot, estimate } = shown;
   const { nowUs } = moment;
-  const seenUs = plainFix?.isSatellite ? plainFix.record.timestampUs : Number.NEGATIVE_INFINITY;
+  const seenUs = lastSeenUs(s);
   // In a garage the last fix is the one from the road outside.
   const isReckoned = (dot?.source === 'dr' || dot?.source === 'fused') && seenUs <= shown.reckonedUs;
   // The satellites have led the silent car until now.

@@ -1,6 +1,7 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
+import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/navRecords';
 import { PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
@@ -145,6 +146,8 @@ export interface PositionState {
     /** Of the car screen's test drive; it stands before everything else. */
     testDrive: ShownPosition | null;
     setUs: number;
+    /** What the satellites are worth to a driver, with a position or without. */
+    satellites: TrustState;
     waitingForCar: boolean;
     /** What the standing position rests on. */
     news: LastNews | null;
@@ -229,6 +232,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       position: null,
       testDrive: null,
       setUs: never,
+      satellites: 'NO_FIX',
       waitingForCar: false,
       news: null,
       reckonedUs: never,
