@@ -117,6 +117,11 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
   ['offers a stop back only with its route', { undo: { kind: 'stop' } }, '|'],
   ['offers a route back without one', { undo: { kind: 'route' } }, 'undo |'],
   ['lets the stop that was reached win', { route: { atStop, passedStop } }, 'banner | atStop'],
+  [
+    'has no more to say at a stop that the car leaves',
+    { route: { atStop: { ...atStop, isLeaving: true } } },
+    'banner |',
+  ],
   ['tells of a passed stop', { route: { passedStop } }, 'banner | passedStop'],
   [
     'leaves the map free for placing',

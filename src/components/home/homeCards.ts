@@ -123,10 +123,11 @@ export function homeCards(state: HomeState): HomeCards {
   const isDriving = state.isRecording || route !== null || isMoving;
   const hasWayToGo = route !== null || state.isRouteHeld;
   const isUntaught = state.isLessonsInviteDue && state.lessonsDone === 0;
+  const isAtStop = route?.atStop !== undefined && !route.atStop.isLeaving;
   const bottom: Record<BottomCard, boolean> = {
     heldRoute: !isPlacing && state.isRouteHeld,
-    atStop: !isPlacing && route?.atStop !== undefined,
-    passedStop: !isPlacing && route?.passedStop !== undefined && !route.atStop,
+    atStop: !isPlacing && isAtStop,
+    passedStop: !isPlacing && route?.passedStop !== undefined && !isAtStop,
     pin: state.hasPin && !isTouring,
     tourInvite: invites && position !== null && !state.isTourOffered && !isMoving && !hasWayToGo,
     lessonsInvite: invites && state.isTourOffered && isUntaught && !isDriving && !hasWayToGo,
