@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { Rng } from '../../nav/mapmatch/particles/rng';
+import type { TransportReply } from '../../vehicle/adapters/linkTransport';
 import { Elm327Emulator } from './adapter';
+import { factorySettings } from './adapterSettings';
 import {
   CLONE_PROFILE,
   GENUINE_PROFILE,
@@ -83,6 +85,54 @@ test('whatever happens to the link, in the end it drives on', async () => {
         vehicle: { vin: profile.vin },
       },
       stray: [],
+    });
+  }
+}, 30_000);
+
+const NOTICES = ['STOPPED', 'BUFFER FULL', 'UNABLE TO CONNECT', 'CAN ERROR', 'LV RESET', 'NO DATA', '?'];
+
+/** Whatever it is asked, now and then it drops the link, hangs, loses its settings or garbles the answer. */
+class FaultyAdapter extends Elm327Emulator {
+  random = new Rng(0);
+  faultShare = 0;
+
+  override async exchange(command: string, timeoutMs: number): Promise<TransportReply> {
+    const { random } = this;
+    const fault = random.uniform() < this.faultShare ? random.index(7) : null;
+    if (fault === 0) this.dropLink();
+    if (fault === 1) this.freeze();
+    if (fault === 2) Object.assign(this.settings, factorySettings());
+    const reply = await super.exchange(command, timeoutMs);
+    if (reply.status === 'timeout') return reply;
+    const cut = random.index(reply.raw.length);
+    if (fault === 3) return { ...reply, raw: `${NOTICES[random.index(NOTICES.length)]}\r\r>` };
+    if (fault === 4) return { ...reply, raw: reply.raw.slice(cut) };
+    if (fault === 5) return { ...reply, raw: reply.raw.slice(0, cut) + reply.raw.slice(cut + 1) };
+    if (fault !== 6) return reply;
+    await this.clock.sleep(timeoutMs);
+    return { ...reply, raw: reply.raw.replace('>', ''), status: 'timeout', rxUs: this.clock.nowUs() };
+  }
+}
+
+test('whatever the adapter does, no speed is wrong, and once it behaves it is polled again', async () => {
+  for (let seed = 1; seed <= 30; seed++) {
+    const profile = PROFILES[seed % PROFILES.length];
+    const devices = [{ id: 'A', transport: 'ble', name: 'OBD' }];
+    const { link, time, reach } = createLinkRig(devices, () => adapter);
+    const adapter = new FaultyAdapter(time, profile);
+    adapter.random = new Rng(seed);
+    adapter.setVehicle({ rpm: 1800, speedKph: 50 });
+    const speeds = new Set<number>();
+    link.onSpeed(({ raw }) => speeds.add(raw));
+    void link.connect('A');
+    await reach('polling');
+    adapter.faultShare = 0.12;
+    await time.run(600_000);
+    adapter.faultShare = 0;
+    await time.run(120_000);
+    expect({ seed, end: link.getSnapshot(), speeds: [...speeds] }).toMatchObject({
+      end: { link: 'polling', engine: 'engine-running' },
+      speeds: [50],
     });
   }
 }, 30_000);

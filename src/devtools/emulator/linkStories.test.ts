@@ -124,6 +124,25 @@ test('the link lost again while it is being restored', async () => {
   ]);
 });
 
+test('the link lost with the very first poll after it was restored', async () => {
+  class DropsPoll extends Elm327Emulator {
+    dropsNext = false;
+    override exchange(command: string, timeoutMs: number) {
+      if (this.dropsNext) this.dropLink('second');
+      this.dropsNext = false;
+      return super.exchange(command, timeoutMs);
+    }
+  }
+  const { adapter, link, time, told } = await driveWith(GENUINE_PROFILE, DropsPoll);
+  link.onLinkEvent(({ type }) => {
+    if (type === 'initialized') adapter.dropsNext = adapter.log.filter(text => text === 'ATZ').length === 2;
+  });
+  adapter.dropLink('first');
+  await time.run(20_000);
+  expect(told()).toContain('link-lost: second');
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', lastSpeed: { raw: 50 } });
+});
+
 test('a link that comes back without its adapter is tried ever more rarely, and never given up', async () => {
   const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE);
   const failedS: number[] = [];

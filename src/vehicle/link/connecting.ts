@@ -259,39 +259,39 @@ export class Connecting {
   }
 
   private async reconnect(gen: number): Promise<void> {
-    const { line } = this.deps;
-    line.reconnecting = gen;
-    await this.connectAgain(gen).finally(() => {
-      if (line.reconnecting === gen) line.reconnecting = null;
-    });
-  }
-
-  private async connectAgain(gen: number): Promise<void> {
     const { clock, feed, line, engine, runner } = this.deps;
-    await line.endRun();
-    if (gen !== line.gen) return;
-    engine.reset(clock.nowUs());
-    this.publishReconnecting();
+    line.reconnecting = gen;
+    try {
+      await line.endRun();
+      if (gen !== line.gen) return;
+      engine.reset(clock.nowUs());
+      this.publishReconnecting();
 
-    const transport = line.transport;
-    const device = this.device;
-    if (!transport || !device) return;
-    let delayMs = RECONNECT_DELAY_MS.first;
-    while (gen === line.gen) {
-      try {
-        const connected = await transport.connect();
-        if (gen !== line.gen) return;
-        feed.event('link-restored');
-        await runner.run(this.startRun(gen, transport), connected, device, 'all');
-        return;
-      } catch (error) {
-        if (gen !== line.gen) return;
-        // The link dropped again during the run: the adapter is near, so there is nothing to wait for.
-        if (isOwnDoing(error)) continue;
-        await line.endRun();
-        await clock.sleep(delayMs);
-        delayMs = Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
+      const { transport } = line;
+      const { device } = this;
+      if (!transport || !device) return;
+      let delayMs = RECONNECT_DELAY_MS.first;
+      while (gen === line.gen) {
+        try {
+          const connected = await transport.connect();
+          if (gen !== line.gen) return;
+          feed.event('link-restored');
+          const run = this.startRun(gen, transport);
+          await runner.run(run, connected, device, 'all');
+          // The link may be lost with the very first poll.
+          if (line.run === run) return;
+        } catch (error) {
+          if (gen !== line.gen) return;
+          // The link dropped again during the run: the adapter is near, so there is nothing to wait for.
+          if (isOwnDoing(error)) continue;
+          await line.endRun();
+          await clock.sleep(delayMs);
+          delayMs = Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
+        }
       }
+    } finally {
+      // In the same turn as the last look at the run: whoever hears of a loss later reconnects anew.
+      if (line.reconnecting === gen) line.reconnecting = null;
     }
   }
 

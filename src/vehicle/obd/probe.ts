@@ -132,7 +132,10 @@ async function resetAdapter(
 ): Promise<{ answer: ExchangeRecord | null; tried: ExchangeRecord[] }> {
   const tried: ExchangeRecord[] = [];
   for (const command of RESET_COMMANDS.slice(skip)) {
-    const record = await send(command, { timeoutMs: RESET_TIMEOUTS_MS[command] });
+    const ask = () => send(command, { timeoutMs: RESET_TIMEOUTS_MS[command] });
+    let record = await ask();
+    // It has only ended what the adapter was at.
+    if (record.status === 'stopped') record = await ask();
     tried.push(record);
     if (isAdapter(record) && (command !== 'ATI' || record.status === 'ok')) return { answer: record, tried };
   }
