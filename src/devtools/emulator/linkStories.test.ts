@@ -125,20 +125,22 @@ test('the link lost again while it is being restored', async () => {
 });
 
 test('the link lost with the very first poll after it was restored', async () => {
+  let dropsNext = false;
   class DropsPoll extends Elm327Emulator {
-    dropsNext = false;
     override exchange(command: string, timeoutMs: number) {
-      if (this.dropsNext) this.dropLink('second');
-      this.dropsNext = false;
+      if (dropsNext) this.dropLink('second');
+      dropsNext = false;
       return super.exchange(command, timeoutMs);
     }
   }
   const { adapter, link, time, told } = await driveWith(GENUINE_PROFILE, DropsPoll);
-  link.onLinkEvent(({ type }) => {
-    if (type === 'initialized') adapter.dropsNext = adapter.log.filter(text => text === 'ATZ').length === 2;
+  const stop = link.onLinkEvent(({ type }) => {
+    if (type !== 'initialized') return;
+    dropsNext = true;
+    stop();
   });
   adapter.dropLink('first');
-  await time.run(20_000);
+  await time.run(15_000);
   expect(told()).toContain('link-lost: second');
   expect(link.getSnapshot()).toMatchObject({ link: 'polling', lastSpeed: { raw: 50 } });
 });
