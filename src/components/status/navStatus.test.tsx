@@ -25,6 +25,8 @@ test.each<[Partial<ShownPosition> | null, AdapterStatus, string]>([
     'off',
     'warn location_searching approxFix srcPhone',
   ],
+  [{ trust: 'NO_FIX', source: 'dr' }, 'on', 'idle gps_off noFix srcDR'],
+  [{ trust: 'NO_FIX', source: 'dr', waitingForCar: true }, 'on', 'idle gps_off noFix srcPhone'],
   [{ trust: 'TRUSTED', source: 'fused' }, 'on', 'ok satellite_alt gpsOk srcGnss'],
   [{ trust: 'UNTRUSTED', source: 'manual' }, 'on', 'bad gpp_maybe untrusted srcManual'],
   [{ trust: 'REACQUIRING', source: 'dr' }, 'on', 'warn sync reacquiring srcVerify'],

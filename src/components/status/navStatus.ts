@@ -100,7 +100,8 @@ function sourceKey(position: ShownPosition | null, trust: TrustState, adapter: A
   if (position?.source === 'manual') return 'srcManual';
   if (trust === 'TRUSTED') return 'srcGnss';
   if (trust === 'REACQUIRING') return 'srcVerify';
-  return adapter === 'on' ? 'srcDR' : 'srcPhone';
+  // An adapter alone is no use: the car may tell it no speed.
+  return adapter === 'on' && !position?.waitingForCar ? 'srcDR' : 'srcPhone';
 }
 
 /** The connection to the car as one dot. */

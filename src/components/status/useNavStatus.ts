@@ -19,6 +19,7 @@ export function useNavStatus(
     position === null,
     position?.trust,
     position?.source,
+    position?.waitingForCar,
     position !== null && isApproximate(position),
     hasLostSight(position),
     ...shown(position),
