@@ -28,6 +28,7 @@ test.each([
     stillS: 0,
     carriedS: 0,
     drivenS: 0,
+    unseenS: 0,
     ...(doing && { [doing]: expect.closeTo(30, 0) }),
   });
   // Whoever sleeps may be driven anywhere.

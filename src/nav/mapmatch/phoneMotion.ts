@@ -18,11 +18,13 @@ export interface MotionTotals {
   carriedS: number;
   /** As in a car under way, or unseen while the phone slept. */
   drivenS: number;
+  /** The part of it that was unseen. */
+  unseenS: number;
 }
 
 /** What the phone's own motion sensors tell of a car that tells nothing. */
 export class PhoneMotion {
-  readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0 };
+  readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 };
   /** Null on a device that never measured any motion: its totals stay 0. */
   private lastUs: number | null = null;
   private quietS = 0;
@@ -37,6 +39,7 @@ export class PhoneMotion {
     if (dtS > WINDOW_S) {
       this.quietS = 0;
       this.totals.drivenS += dtS;
+      this.totals.unseenS += dtS;
       return;
     }
     this.seconds += dtS;
@@ -47,8 +50,12 @@ export class PhoneMotion {
 
   until(nowUs: number): MotionTotals {
     const unseenS = this.lastUs === null ? 0 : (nowUs - this.lastUs) / 1e6;
-    const { totals } = this;
-    return unseenS > WINDOW_S ? { ...totals, drivenS: totals.drivenS + unseenS } : { ...totals };
+    const totals = { ...this.totals };
+    if (unseenS > WINDOW_S) {
+      totals.drivenS += unseenS;
+      totals.unseenS += unseenS;
+    }
+    return totals;
   }
 
   /** For how long the phone has lain still, up to that time. */

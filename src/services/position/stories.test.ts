@@ -72,6 +72,18 @@ test('placed by the driver, who walks off and is asked later', () => {
   expect(rig.calibration.parkedPose(VIN)).toMatchObject(F);
 });
 
+test('placed in a jam by a driver without an adapter, who drives off', () => {
+  const rig = createCarRig();
+  rig.forgetCar();
+  const trip = drive('BADEF');
+  rig.service.setUserPosition(B, 1);
+  rig.pass(20);
+  expect(rig.dot()).toMatchObject({ source: 'manual', accuracyM: 10 });
+  const { errorsM } = rig.drive(trip, input => 'imu' in input);
+  expect(rig.dot().source).toBe('manual');
+  expect(errorsM.at(-1)).toBeLessThan(2 * rig.dot().accuracyM);
+});
+
 test('spoofed while parked', () => {
   const rig = parkedAtB();
   rig.restart(3600);

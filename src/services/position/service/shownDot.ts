@@ -10,7 +10,7 @@ import { ahead } from '../puck/localMetres';
 import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/puckHypothesis';
 import { steadyDot } from '../puck/steadyDot';
 import type { PlainDot, ShownPosition } from '../shownPosition';
-import { GOES_ON_S, leftBehindM, UNDER_WAY_MPS } from './lastNews';
+import { feltDrivenM, GOES_ON_S, leftBehindM, UNDER_WAY_MPS } from './lastNews';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
 import { publishDot, republish, republishIfDue, withdrawDot } from './publishedDot';
 import { carAnswers, isInUse, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
@@ -127,23 +127,29 @@ function isFused({ run }: PositionState, { trust, nowUs }: Pick<Moment, 'trust' 
   return trust === 'TRUSTED' && nowUs - run.acceptedSatelliteUs < FUSED_WINDOW_US;
 }
 
-function showPlacing(s: PositionState, { trust, timestamp, lastTrustedFixAt }: Moment): void {
+function showPlacing(s: PositionState, { trust, nowUs, timestamp, lastTrustedFixAt }: Moment): void {
   const { lat, lon, headingRad, confirmedAt } = s.hold.current!;
   const { position } = s.shown;
   const rawGnss = s.arrived.fix?.raw;
+  const motion = s.motion.until(nowUs);
+  const isHeld = position?.source === 'manual' && position.manual?.confirmedAt === confirmedAt;
+  if (!isHeld || !s.shown.news) {
+    s.shown.news = { tUs: nowUs, accuracyM: USER_POSITION_SIGMA_M, speedMps: 0, motion };
+  }
+  const accuracyM = USER_POSITION_SIGMA_M + feltDrivenM(s.shown.news.motion, motion);
   const isSame =
-    position?.source === 'manual' &&
+    isHeld &&
     position.trust === trust &&
     position.rawGnss?.timestamp === rawGnss?.timestamp &&
-    position.manual?.confirmedAt === confirmedAt &&
-    position.manual.asking === s.hold.asking();
+    position.manual?.asking === s.hold.asking() &&
+    Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
   if (isSame) return;
   publishDot(s, {
     lat,
     lon,
     headingRad,
     headingSigmaRad: USER_HEADING_SIGMA_RAD,
-    accuracyM: USER_POSITION_SIGMA_M,
+    accuracyM,
     source: 'manual',
     trust,
     timestamp,
