@@ -114,7 +114,7 @@ describe('a route', () => {
       `,
       { metres: 45 },
     );
-    const { S, B, T, W, Z } = town.at;
+    const { S, B, T, W, E, Z } = town.at;
     const strayed = () => {
       const rig = new RouteRig(town.bytes);
       rig.show(S, { speedMps: 0 });
@@ -141,6 +141,17 @@ describe('a route', () => {
     asked.routes.start(Z);
     asked.drive([T, W], { isOver: () => asked.snapshot!.status === 'active' });
     expect(next(asked)).toEqual(['arrive', 1430]);
+
+    // And one who adds a stop to the left right before a turn to the right.
+    const changed = new RouteRig(town.bytes);
+    changed.show(S, { speedMps: 0 });
+    changed.routes.start(E);
+    changed.drive([S, B, T], { isOver: () => changed.snapshot!.guidance!.remainingM < 470 });
+    changed.routes.addStop(W);
+    changed.wait();
+    expect(changed.snapshot!.replanning).toBe(true);
+    changed.drive([T, E], { isOver: () => changed.rows.length > 1 });
+    expect(next(changed)).toEqual(['stop', 1520]);
   });
 
   it('is planned again ever more rarely for a driver who ignores it', () => {

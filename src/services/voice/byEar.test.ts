@@ -13,23 +13,24 @@ import { hushVoice, setVoiceNote } from './voice';
 import { VoiceGuide } from './voiceGuide';
 
 /** `DRIVES=500` takes a minute, and lists what went wrong on more of them. */
-const DRIVES = Number(process.env.DRIVES ?? 40);
+const DRIVES = Number(process.env.DRIVES ?? 50);
 const TICK_S = 0.25;
 const LONGEST_S = 1200;
 
 const roads = cityRoads('Chisinau');
 const t = (key: TextKey) => en[key];
 
-type Errand = 'as told' | 'past a turn' | 'by a stop';
+const ERRANDS = ['as told', 'past a turn', 'to one more stop', 'by a stop', 'past a cancelled stop'] as const;
+type Errand = (typeof ERRANDS)[number];
 
-it('leads drivers who know only what they hear, past a missed turn and by a stop', async () => {
-  const lost: Record<Errand, string[]> = { 'as told': [], 'past a turn': [], 'by a stop': [] };
+it('leads drivers who know only what they hear, past a missed turn and by changing stops', async () => {
+  const lost: string[] = [];
   for (let seed = 0; seed < DRIVES; seed++) {
-    const errand = (['as told', 'past a turn', 'as told', 'by a stop'] as const)[seed % 4];
+    const errand = ERRANDS[seed % ERRANDS.length];
     const untold = await driveByEar(errand, seed);
-    if (untold.length > 0) lost[errand].push(`drive ${seed}: ${untold.join(', ')}`);
+    if (untold.length > 0) lost.push(`drive ${seed}, ${errand}: ${untold.join(', ')}`);
   }
-  expect(lost).toEqual({ 'as told': [], 'past a turn': [], 'by a stop': [] });
+  expect(lost).toEqual([]);
 }, 300_000);
 
 /** The turns of one drive that the driver could not take, since they were told too late or not at all. */
@@ -50,7 +51,8 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
   );
   const rig = new RouteRig(roads);
   rig.show(from, { speedMps: 0 });
-  rig.routes.start(to, { stops: errand === 'by a stop' ? [{ ...shop, key: 'shop' }] : [] });
+  const stop = { ...shop, key: 'shop' };
+  rig.routes.start(to, { stops: errand === 'by a stop' || errand === 'past a cancelled stop' ? [stop] : [] });
   rig.wait(1);
   if (rig.snapshot?.status !== 'active') return [];
 
@@ -72,8 +74,13 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
       words.push({ id, about: maneuvers![about] });
     }
   });
+  const changesAtS = Math.round(15 + 60 * random.uniform());
   let hearing: { about: Maneuver | undefined; untilS: number } | null = null;
   for (let s = 0; s < LONGEST_S && rig.snapshot?.guidance?.state !== 'arrived'; s += TICK_S) {
+    if (s === changesAtS) {
+      if (errand === 'to one more stop') rig.routes.addStop(stop);
+      if (errand === 'past a cancelled stop') rig.routes.removeStop(stop.key);
+    }
     driver.advance(TICK_S);
     rig.wait(TICK_S);
     rig.show(driver.place, { speedMps: driver.speedMps, headingRad: driver.place.headingRad });

@@ -33,6 +33,7 @@ describe('alternatives', () => {
     expect(rig.snapshot!.alternatives![0].deltaS).toBeCloseTo(-south.deltaS, 6);
 
     rig.drive(path('AS'));
+    rig.show(at.S, { speedMps: 0 });
     rig.routes.addStop({ ...at.T, name: 'T' });
     rig.wait();
     expect(rig.notes).toContainEqual(expect.stringMatching(/^route plan #3 .*; kept to the route's roads$/));

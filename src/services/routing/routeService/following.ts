@@ -65,8 +65,7 @@ function find(s: RouteState, ahead: PlanAhead): void {
     if (!('route' in outcome)) {
       fail(s, ahead, outcome);
       restRoads(s);
-    } else if (ahead.reason === 'new' || ahead.reason === 'off-route') leadInTime(s, ahead, outcome);
-    else lead(s, ahead, outcome);
+    } else leadInTime(s, ahead, outcome);
   });
 }
 

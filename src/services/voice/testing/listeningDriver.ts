@@ -1,5 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
-import { bearingRad } from '../../../nav/geo/geodesy';
+import { bearingRad, haversineM } from '../../../nav/geo/geodesy';
 import type { Maneuver } from '../../routing/maneuver';
 import { MeasuredLine } from '../../routing/measuredLine';
 import type { PlanLeg, RoutePlan } from '../../routing/routePlan';
@@ -24,6 +24,8 @@ const PUZZLED_S = 8;
 /** Astray for so long, and this near to the route, the car is on it again. */
 const BACK_M = 40;
 const ON_M = 3;
+/** Two plans' turns this near to one another are the same one. */
+const SAME_PLACE_M = 20;
 /** Who has lost the route goes straight on for so long. */
 const STRAY_M = 3000;
 
@@ -85,6 +87,11 @@ export class ListeningDriver {
     const isBack = this.isAstray && this.alongM > BACK_M && guidance.state === 'on' && guidance.offM < ON_M;
     const isNew = route.planId !== this.planId;
     if (!isNew && !isBack) return;
+    // Who was told of a turn also knows of it when another plan leads there.
+    const told = [...this.told];
+    for (const next of route.maneuvers!)
+      if (told.some(turn => turn.kind === next.kind && haversineM(turn, next) < SAME_PLACE_M))
+        this.told.add(next);
     this.route = route;
     this.planId = route.planId;
     this.line = new MeasuredLine(route.plan!);
