@@ -143,10 +143,7 @@ export class Announcer {
       const same = maneuvers.findIndex(
         next =>
           (isTurningAround && isStartTurnaround(next)) ||
-          (next.kind === old.kind &&
-            (next.exit ?? 1) === (old.exit ?? 1) &&
-            Math.abs(next.atM - guidance.alongM - wayM) <= SAME_WAY_M &&
-            haversineM(next, old) <= SAME_PLACE_M),
+          (isSameTurn(next, old) && Math.abs(next.atM - guidance.alongM - wayM) <= SAME_WAY_M),
       );
       if (same >= 0) kept.add(same);
     }
@@ -248,6 +245,11 @@ const TURN_KPH: Partial<Record<ManeuverKind, number>> = {
   'sharp-left': 15,
   'sharp-right': 15,
 };
+
+/** Whether two plans mean the same turn, which they may reach by other ways. */
+export function isSameTurn(a: Maneuver, b: Maneuver): boolean {
+  return a.kind === b.kind && (a.exit ?? 1) === (b.exit ?? 1) && haversineM(a, b) <= SAME_PLACE_M;
+}
 
 /** The turnaround that a route may begin with. */
 export function isStartTurnaround({ kind, atM }: Maneuver): boolean {

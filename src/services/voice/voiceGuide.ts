@@ -4,7 +4,7 @@ import type { Unsubscribe } from '../../platform/emitter';
 import type { Maneuver } from '../routing/maneuver';
 import type { RouteDestination, RouteSnapshot } from '../routing/routeSnapshot';
 import { ON_THE_SPOT } from '../routing/search/lateTurns';
-import { type Announcement, Announcer, nowDistanceM } from './announcer';
+import { type Announcement, Announcer, isSameTurn, nowDistanceM } from './announcer';
 import { announcementPhrases, type VoicePhrase } from './phrases';
 import type { Silence } from './playback/voiceQueue';
 import { spokenDistanceM } from './spokenDistances';
@@ -17,6 +17,8 @@ const claimed: VoiceGuide[] = [];
 /** Speaks along a route. */
 export class VoiceGuide {
   private current: { destination: RouteDestination; announcer: Announcer } | null = null;
+  /** The last words about a turn. */
+  private told: { planId: number; turn: Maneuver; hush: Silence } | null = null;
 
   constructor(private readonly note: (text: string) => void) {}
 
@@ -37,6 +39,7 @@ export class VoiceGuide {
     t: Translate,
     language: Language,
   ): void {
+    this.hushIfFalse(route);
     const due = this.due(route, speedMps);
     if (due.length === 0 || claimed[0] !== this) return;
     if (muted) {
@@ -52,8 +55,20 @@ export class VoiceGuide {
     });
     if (late.length > 0) this.note(`voice too late: ${listed(late)}`);
     for (const announcement of wanted) {
-      if (!late.includes(announcement)) sayPhrases(announcementPhrases(announcement, t, language), language);
+      if (late.includes(announcement)) continue;
+      const hush = sayPhrases(announcementPhrases(announcement, t, language), language);
+      if (announcement.kind === 'maneuver')
+        this.told = { planId: route!.planId, turn: announcement.maneuver, hush };
     }
+  }
+
+  /** Cuts off what is still being said of a turn that the route no longer takes. */
+  private hushIfFalse(route: RouteSnapshot | null): void {
+    const { told } = this;
+    if (!told || !route?.maneuvers || route.planId === told.planId) return;
+    const isKept = route.maneuvers.some(next => isSameTurn(next, told.turn));
+    this.told = isKept ? { ...told, planId: route.planId } : null;
+    if (!isKept) told.hush();
   }
 
   private due(route: RouteSnapshot | null, speedMps: number | undefined): Announcement[] {
