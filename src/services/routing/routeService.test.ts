@@ -300,6 +300,13 @@ describe('a saved route', () => {
     expect(ended.snapshot).toBeNull();
   });
 
+  it('is over for a driver who closes the app on arrival', () => {
+    const rig = onTheWay('G');
+    rig.drive(path('EFG'));
+    rig.restart().resume();
+    expect(rig.snapshot).toBeNull();
+  });
+
   it('is ignored when it leads nowhere', () => {
     const rig = new RouteRig(town.bytes);
     rig.show(at.E);

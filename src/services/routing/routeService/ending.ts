@@ -31,6 +31,8 @@ export function endRoute(s: RouteState, clear: boolean): void {
 /** Lets the driver see that this is the place, then ends the route. */
 export function arrive(s: RouteState): void {
   if (s.cancelArrival) return;
+  // Many a driver closes the app here, and will open it to go somewhere else.
+  forgetRoute(s.deps.store);
   dropAlternatives(s);
   s.cancelArrival = s.deps.defer(() => {
     s.cancelArrival = null;
