@@ -1,3 +1,4 @@
+import type { Map as MapLibreMap } from 'maplibre-gl';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { rest } from './browser';
@@ -126,6 +127,44 @@ it('follows the puck at its place in the view until the user moves the map', asy
   await page.evaluate(() => stage.map.feedUserLocation(5, 5, 90, 10, 5, 100, 0, Number.NaN));
   await rest(page, 200);
   expect((await atAnchor()).lat).toBeCloseTo(moved.lat, 2);
+});
+
+it('shows the ground where it is also between two pictures of a moving camera', async () => {
+  const { seen, exact } = await page.evaluate(async () => {
+    const { map } = document.querySelector('.maplibregl-map') as unknown as { map: MapLibreMap };
+    const [from, to] = [2, 2.0002];
+    const feed = (lat: number, leadMs: number) =>
+      stage.map.feedUserLocation(lat, 3, 0, 10, 5, leadMs, 0, Number.NaN);
+    const inFrame = () => new Promise<number>(requestAnimationFrame);
+    await stage.map.setUserLocationSource('app', { x: 0.5, y: 0.75 }, stage.puck);
+    feed(from, 0);
+    stage.show({ camera: { tracking: 'plain', zoom: 17, pitch: 50, bearing: 20, durationMs: 50 } });
+    while (map.getPitch() < 50 || map.getBearing() < 19.9) await inFrame();
+
+    const startMs = performance.now();
+    const lastMs = startMs + 2000;
+    feed(to, lastMs - startMs);
+    const corner = map.unproject([100, 300]);
+    const seen = [];
+    for (let ms = startMs; ms < lastMs; ms = await inFrame()) {
+      // The camera's own step of this frame comes first.
+      await new Promise(done => setTimeout(done));
+      const { transform } = getComputedStyle(map.getCanvas());
+      const { x, y, w } = new DOMMatrix(transform).transformPoint(map.project(corner));
+      seen.push({ lat: from + ((to - from) * (ms - startMs)) / (lastMs - startMs), x: x / w, y: y / w });
+    }
+    stage.show({ camera: {} });
+    await inFrame();
+    const exact = seen.map(({ lat }) => {
+      map.jumpTo({ center: [3, lat] });
+      return map.project(corner);
+    });
+    return { seen, exact };
+  });
+  expect(exact.at(-1)!.y - exact[0].y).toBeGreaterThan(5);
+  for (const [i, { x, y }] of seen.entries()) {
+    expect(Math.hypot(x - exact[i].x, y - exact[i].y)).toBeLessThan(1);
+  }
 });
 
 it.each([14, 16.5])('draws the uncertainty in metres on the ground at zoom %d', async zoom => {

@@ -6,7 +6,7 @@ export function paintNothing(): void {
   for (const name of ['drawElements', 'drawArrays', 'clear'] as const) prototype[name] = () => {};
   addEventListener('DOMContentLoaded', () => {
     const style = document.createElement('style');
-    style.textContent = '* { backdrop-filter: none !important }';
+    style.textContent = '.maplibregl-canvas { opacity: 0 } * { backdrop-filter: none !important }';
     document.head.append(style);
   });
 }

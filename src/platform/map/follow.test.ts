@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { followLook, hasArrived, type Look, restAfter, startFollow } from './follow';
+import { followLook, hasArrived, type Look, startFollow } from './follow';
 
 const CENTRE = { x: 0.5, y: 0.5 };
 const LOW = { x: 0.5, y: 0.8 };
@@ -45,22 +45,4 @@ it('turns the map the short way to the course', () => {
   expect(turned[0]).toBeCloseTo(190);
   expect(Math.max(...turned)).toBeLessThanOrEqual(190);
   expect(turned.at(-1)).toBeCloseTo(170);
-});
-
-it.each([
-  { speedKph: 5, turnDegPerS: 0, rests: true },
-  { speedKph: 60, turnDegPerS: 0, rests: true },
-  { speedKph: 130, turnDegPerS: 0, rests: false },
-  { speedKph: 15, turnDegPerS: 30, rests: false },
-])('rests between two steps at $speedKph km/h with $turnDegPerS° a second: $rests', drive => {
-  const from: Look = { lat: 46.4, lon: 30.7, zoom: 17, pitch: 50, bearing: 359.9, anchor: LOW };
-  for (const ms of [16, 33, 500]) {
-    const look = {
-      ...from,
-      lat: from.lat + ((drive.speedKph / 3.6) * (ms / 1000)) / 111_195,
-      bearing: (from.bearing + (drive.turnDegPerS * ms) / 1000) % 360,
-    };
-    const follow = startFollow({ mode: 'course', durationMs: 0 }, from, 0);
-    expect(restAfter(follow, from, look, ms) > 0).toBe(drive.rests);
-  }
 });

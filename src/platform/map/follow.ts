@@ -13,13 +13,6 @@ const DEFAULT_MOVE_MS = 300;
 /** The map turns after the car in about this time, so that a nervous heading doesn't shake it. */
 const BEARING_SETTLES_MS = 220;
 
-const FRAME_MS = 1000 / 60;
-/** The next frame after it is the second one on a screen with 60 a second. */
-const REST_MS = 1.5 * FRAME_MS;
-/** By so much the map may move from one frame to the next without a picture of its own. */
-const UNSEEN = { pt: 1, deg: 0.15 };
-const WORLD_PT = 512;
-
 /** How the camera gets to the puck and stays with it. */
 export interface Follow {
   tracking: Tracking;
@@ -63,22 +56,6 @@ export function followLook(
   };
 }
 
-/**
- * For how long the camera may stay as it is after its step to this look. At the pace of a town each frame of the screen would
- * move the map by half a point, which nobody sees, but a phone grows hot over it.
- */
-export function restAfter(follow: Follow, from: Look, look: Look, nowMs: number): number {
-  if (!hasArrived(follow, nowMs)) return 0;
-  const frames = (nowMs - follow.lastMs) / FRAME_MS;
-  const worldPt = WORLD_PT * 2 ** look.zoom;
-  const east = ((look.lon - from.lon) / 360) * worldPt;
-  const north = ((mercatorY(look.lat) - mercatorY(from.lat)) / (2 * Math.PI)) * worldPt;
-  const isSeen =
-    Math.hypot(east, north) > UNSEEN.pt * frames ||
-    Math.abs(turnDeg(from.bearing, look.bearing)) > UNSEEN.deg * frames;
-  return isSeen ? 0 : REST_MS;
-}
-
 /** Whether the map still turns towards the direction it is to show. */
 export function isTurning({ tracking }: Follow, bearing: number, courseDeg: number | null): boolean {
   const to = tracking.mode === 'course' ? courseDeg : (tracking.bearing ?? null);
@@ -101,5 +78,5 @@ function wayOfPlace(way: number, zoomChange: number): number {
   return Math.min(1, way * growth ** (1 - way));
 }
 
-const mercatorY = (lat: number) => Math.log(Math.tan(Math.PI / 4 + (lat * Math.PI) / 360));
+export const mercatorY = (lat: number) => Math.log(Math.tan(Math.PI / 4 + (lat * Math.PI) / 360));
 const latitudeAt = (y: number) => (360 / Math.PI) * Math.atan(Math.exp(y)) - 90;

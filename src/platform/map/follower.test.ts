@@ -21,6 +21,7 @@ it('goes on with the car when another movement of the camera ended behind anothe
   const steps: JumpToOptions[] = [];
   const map = {
     getContainer: () => container,
+    getCanvas: () => document.createElement('canvas'),
     getCenter: () => ({ lat: 46, lng: 30 }),
     getZoom: () => 16,
     getPitch: () => 0,

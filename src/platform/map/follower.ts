@@ -1,9 +1,18 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { nowMs } from '../clock';
 import type { Unsubscribe } from '../emitter';
-import { type Follow, followLook, hasArrived, isTurning, type Look, restAfter, startFollow } from './follow';
+import { createDrift, FORETOLD_MS } from './drift';
+import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
 import { groundAt } from './puckGround';
-import { feedPuck, isGliding, type PuckMotion, type PuckNews, type PuckPose, puckPose } from './puckMotion';
+import {
+  feedPuck,
+  isGliding,
+  type PuckMotion,
+  type PuckNews,
+  type PuckPose,
+  poseAhead,
+  puckPose,
+} from './puckMotion';
 import type { PuckStyle } from './puckShape';
 import { createPuckView } from './puckView';
 import type { SteppedMap } from './steppedMap';
@@ -34,43 +43,68 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   const container = map.getContainer();
   const page = container.ownerDocument.defaultView ?? window;
   const puck = createPuckView(container);
+  const drift = createDrift(map);
   const holds = new Set<object>();
   let anchor = { x: 0.5, y: 0.5 };
   let motion: PuckMotion | null = null;
   let tracking: Tracking | null = null;
   let follow: Follow | null = null;
   let request = 0;
-  let restsUntilMs = 0;
+  let rest: ReturnType<typeof setTimeout> | undefined;
 
   const isCovered = () => container.clientWidth === 0;
 
   function wake(): void {
-    request ||= page.requestAnimationFrame(step);
+    if (rest === undefined) request ||= page.requestAnimationFrame(step);
   }
 
   function step(frameMs: number): void {
     request = 0;
     // Behind another screen nothing moves; its return wakes this up.
-    if (frameMs < restsUntilMs || (motion && !isCovered() && moveOn(motion, frameMs))) wake();
-    else map.endSteps();
+    const restMs = motion && !isCovered() ? moveOn(motion, frameMs) : null;
+    if (restMs === 0) wake();
+    else if (restMs !== null) rest = setTimeout(endRest, restMs);
+    else {
+      drift.end();
+      map.endSteps();
+    }
   }
 
-  /** Answers whether more is to be seen later. */
-  function moveOn(motion: PuckMotion, frameMs: number): boolean {
+  function endRest(): void {
+    clearTimeout(rest);
+    rest = undefined;
+    wake();
+  }
+
+  /** Answers for how long the picture will do, and null when nothing moves any more. */
+  function moveOn(motion: PuckMotion, frameMs: number): number | null {
     const pose = puckPose(motion, frameMs);
-    let isBusy = isGliding(motion, frameMs);
-    if (tracking && holds.size === 0) {
-      const from = lookOf(map);
-      follow ??= startFollow(tracking, from, frameMs);
-      const look = followLook(follow, pose, { look: from, anchor, ms: frameMs });
-      restsUntilMs = frameMs + restAfter(follow, from, look, frameMs);
-      follow.lastMs = frameMs;
-      map.step(() => lookAt(map, look));
-      isBusy ||= !hasArrived(follow, frameMs) || isTurning(follow, look.bearing, pose.courseDeg);
+    const isMoving = isGliding(motion, frameMs);
+    if (!tracking || holds.size > 0) {
+      drawPuck(pose);
+      map.endSteps();
+      return isMoving ? 0 : null;
     }
+    const startMs = nowMs();
+    const from = lookOf(map);
+    follow ??= startFollow(tracking, from, frameMs);
+    const look = followLook(follow, pose, { look: from, anchor, ms: frameMs });
+    follow.lastMs = frameMs;
+    map.step(() => lookAt(map, look));
     drawPuck(pose);
-    if (!isBusy || !tracking || holds.size > 0) map.endSteps();
-    return isBusy;
+    if (!hasArrived(follow, frameMs)) return 0;
+    if (!isMoving && !isTurning(follow, look.bearing, pose.courseDeg)) return null;
+    const foretold = poseAhead(motion, frameMs, FORETOLD_MS);
+    const next = followLook(follow, foretold, { look, anchor, ms: frameMs + FORETOLD_MS });
+    return drift.begin(look, next, { atMs: frameMs, tookMs: nowMs() - startMs });
+  }
+
+  /** Lets something else have the map, which is then where it seems to be. */
+  function settle(): void {
+    if (rest === undefined) return;
+    if (motion && !isCovered()) moveOn(motion, nowMs());
+    drift.end();
+    endRest();
   }
 
   function drawPuck(pose: PuckPose): void {
@@ -81,6 +115,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
 
   function hold(): Unsubscribe {
     const mark = {};
+    settle();
     holds.add(mark);
     return () => {
       if (!holds.delete(mark) || holds.size > 0 || !tracking) return;
@@ -118,7 +153,10 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
     // The camera's own steps draw the puck with the place that they follow.
     if (motion && !following) drawPuck(puckPose(motion, nowMs()));
   });
-  map.on('resize', wake);
+  map.on('resize', () => {
+    settle();
+    wake();
+  });
 
   return {
     feed(next) {
@@ -127,6 +165,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
       if (motion !== before) wake();
     },
     setPuck(style, nextAnchor) {
+      settle();
       puck.setStyle(style);
       if (!style) motion = null;
       if (tracking && (nextAnchor.x !== anchor.x || nextAnchor.y !== anchor.y)) follow = null;
@@ -134,6 +173,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
       wake();
     },
     track(next) {
+      settle();
       tracking = next;
       follow = null;
       wake();
@@ -141,6 +181,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
     hold,
     remove() {
       page.cancelAnimationFrame(request);
+      clearTimeout(rest);
       container.removeEventListener('pointerdown', holdForTouch, true);
       container.removeEventListener('wheel', holdForWheel, true);
       puck.remove();

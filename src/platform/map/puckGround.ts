@@ -1,5 +1,6 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { radians } from '../degrees';
+import { mercatorY } from './follow';
 import type { LatLon } from './types';
 
 const EQUATOR_M = 40_075_016.686;
@@ -18,7 +19,7 @@ export function groundAt(map: MapLibreMap, place: LatLon, at: { x: number; y: nu
   const pin = map.project(middle);
   const worldPx = TILE_PX * 2 ** map.getZoom();
   const east = ((place.lon - middle.lng) / 360) * worldPx;
-  const south = (mercatorY(place.lat) - mercatorY(middle.lat)) * worldPx;
+  const south = ((mercatorY(middle.lat) - mercatorY(place.lat)) / (2 * Math.PI)) * worldPx;
   const turn = radians(map.getBearing());
   const right = east * Math.cos(turn) + south * Math.sin(turn);
   const down = south * Math.cos(turn) - east * Math.sin(turn);
@@ -30,9 +31,4 @@ export function groundAt(map: MapLibreMap, place: LatLon, at: { x: number; y: nu
       `perspective(${cameraPx.toFixed(1)}px) rotateX(${map.getPitch().toFixed(2)}deg) ` +
       `translate(${right.toFixed(1)}px, ${down.toFixed(1)}px)`,
   };
-}
-
-/** From 0 at the map's northern edge to 1 at its southern one. */
-function mercatorY(lat: number): number {
-  return 0.5 - Math.log(Math.tan(Math.PI / 4 + radians(lat) / 2)) / (2 * Math.PI);
 }

@@ -93,6 +93,19 @@ export function puckPose(motion: PuckMotion, nowMs: number): PuckPose {
   };
 }
 
+/** Where the puck will be if it goes on as it does now, whatever the next news says. */
+export function poseAhead(motion: PuckMotion, nowMs: number, aheadMs: number): PuckPose {
+  const { place } = motion;
+  const pose = puckPose(motion, nowMs + aheadMs);
+  if (nowMs >= place.endMs) return pose;
+  const way = (nowMs + aheadMs - place.startMs) / (place.endMs - place.startMs);
+  return {
+    ...pose,
+    lat: between(place.from.lat, place.to.lat, way),
+    lon: between(place.from.lon, place.to.lon, way),
+  };
+}
+
 export function isGliding(motion: PuckMotion, nowMs: number): boolean {
   return nowMs < motion.place.endMs || (motion.course !== null && nowMs < motion.course.endMs);
 }

@@ -1,0 +1,113 @@
+import type { Map as MapLibreMap } from 'maplibre-gl';
+import { radians } from '../degrees';
+import { type Look, mercatorY } from './follow';
+
+/** So far ahead the camera's way is foretold: the next picture may be late. */
+export const FORETOLD_MS = 200;
+
+const FRAME_MS = 1000 / 60;
+/** Labels come and go with the pictures, and what stands on the ground leans with them. */
+const LONGEST_REST_MS = 6 * FRAME_MS;
+/** Where the map turns, a strip at its edges stays bare until the next picture. */
+const MOST_BARE_PT = 3;
+/** A picture that moves by less in each frame of the screen moves in every second one only: the graphics rest, too. */
+const UNSEEN_PT = 0.8;
+const WORLD_PT = 512;
+
+/** The last picture of the map, which goes along with the camera until the next one is drawn. */
+export interface Drift {
+  /** Answers after how many milliseconds another frame is worth asking for; 0 leaves the picture where it is. */
+  begin(from: Look, foretold: Look, drawn: { atMs: number; tookMs: number }): number;
+  end(): void;
+}
+
+/**
+ * To draw the map is by far the most that a drive asks of a phone, and to move a picture next to nothing: the browser does it
+ * beside the page's scripts, and as smoothly while these are busy.
+ */
+export function createDrift(map: MapLibreMap): Drift {
+  const canvas = map.getCanvas();
+  canvas.style.transformOrigin = '0 0';
+  let animation: Animation | null = null;
+
+  function end(): void {
+    animation?.cancel();
+    animation = null;
+  }
+
+  return {
+    begin(from, foretold, { atMs, tookMs }) {
+      end();
+      const { clientWidth: width, clientHeight: height } = map.getContainer();
+      const view = { width, height, fieldOfView: map.getVerticalFieldOfView() };
+      const way = wayOnScreen(from, foretold, view);
+      const bareMs = (FORETOLD_MS * MOST_BARE_PT) / Math.max(barePt(way, view), Number.EPSILON);
+      // A slow phone has to get to other things, too.
+      const restMs = Math.max(tookMs, Math.min(LONGEST_REST_MS, bareMs));
+      if (restMs < 1.5 * FRAME_MS) return 0;
+      const [x, y] = [from.anchor.x * width, from.anchor.y * height];
+      const moved = pointOf(way, x, y);
+      const frames = FORETOLD_MS / FRAME_MS;
+      const isSeen = Math.hypot(moved.x - x, moved.y - y) > UNSEEN_PT * frames;
+      animation = canvas.animate([{ transform: 'none' }, { transform: String(way) }], {
+        duration: FORETOLD_MS,
+        easing: isSeen ? 'linear' : `steps(${Math.round(frames / 2)}, start)`,
+        fill: 'forwards',
+      });
+      // However long the picture took, it is where the car is by now.
+      animation.startTime = atMs;
+      return restMs - FRAME_MS;
+    },
+    end,
+  };
+}
+
+export interface View {
+  width: number;
+  height: number;
+  /** Degrees from the upper to the lower edge. */
+  fieldOfView: number;
+}
+
+/** Moves a picture of one look to where another one shows the same ground. */
+export function wayOnScreen(from: Look, to: Look, view: View): DOMMatrix {
+  return groundOnScreen(to, from, view).multiply(groundOnScreen(from, from, view).inverse());
+}
+
+/** The ground is measured from the origin's place, in points of its zoom. */
+function groundOnScreen(look: Look, origin: Look, { width, height, fieldOfView }: View): DOMMatrix {
+  const worldPt = WORLD_PT * 2 ** origin.zoom;
+  const east = ((look.lon - origin.lon) / 360) * worldPt;
+  const north = ((mercatorY(look.lat) - mercatorY(origin.lat)) / (2 * Math.PI)) * worldPt;
+  const cameraPt = height / 2 / Math.tan(radians(fieldOfView) / 2);
+  const pitch = radians(look.pitch);
+  // Without a third dimension, which a picture has lost, the way back to the ground is there.
+  const tilt = [1, 0, 0, 0, 0, Math.cos(pitch), 0, -Math.sin(pitch) / cameraPt, 0, 0, 1, 0, 0, 0, 0, 1];
+  return new DOMMatrix()
+    .translate(look.anchor.x * width, look.anchor.y * height)
+    .multiply(new DOMMatrix(tilt))
+    .rotate(-look.bearing)
+    .scale(2 ** (look.zoom - origin.zoom))
+    .translate(-east, north);
+}
+
+/** How wide a strip at the edges of the view such a picture leaves bare. */
+function barePt(way: DOMMatrix, { width, height }: View): number {
+  const [leftTop, rightTop] = [pointOf(way, 0, 0), pointOf(way, width, 0)];
+  const [leftBottom, rightBottom] = [pointOf(way, 0, height), pointOf(way, width, height)];
+  return Math.max(
+    leftTop.x,
+    leftBottom.x,
+    width - rightTop.x,
+    width - rightBottom.x,
+    leftTop.y,
+    rightTop.y,
+    height - leftBottom.y,
+    height - rightBottom.y,
+  );
+}
+
+function pointOf(way: DOMMatrix, atX: number, atY: number): { x: number; y: number } {
+  const { x, y, w } = way.transformPoint({ x: atX, y: atY });
+  return { x: x / w, y: y / w };
+}
