@@ -119,6 +119,7 @@ export const BAD_DAYS = {
   'dragged 200 m off, then held there': seed => dragged(4, seed, { untilM: 200 }),
   'dragged 1 km off, then held there': seed => dragged(8, seed, { untilM: 1000 }),
 
+  'replayed 10 s late': () => replayed(10),
   'dragged at 3 m/s from the 10th second on': seed => dragged(3, seed, {}, FIRST_SECONDS),
   'dragged at 2.5 m/s, motion pauses for 0.2 s': seed => draggedInPause(seed, 0.2),
   'dragged at 2.5 m/s, motion pauses for 1 s': seed => draggedInPause(seed, 1),
@@ -147,6 +148,10 @@ export const BAD_DAYS = {
   'on a motorway: jumped 1 km aside': seed => ({ ...aside(seed), motorway: true }),
   'on a motorway: jumped 300 m aside': seed => ({ ...aside(seed, 300), motorway: true }),
   'on a motorway: dragged at 1 m/s': seed => ({ ...dragged(1, seed), motorway: true }),
+  'on a motorway: dragged at 1 m/s, a truer gyro': seed => {
+    const day = dragged(1, seed);
+    return { ...day, drive: { ...day.drive, phone: { roadGyroNoise: 0.003 } }, motorway: true };
+  },
   'on a motorway: dragged at 2 m/s': seed => ({ ...dragged(2, seed), motorway: true }),
   'on a motorway: replayed 10 s late': () => ({ ...replayed(10), motorway: true }),
   'on a motorway: true fixes': () => ({ drive: {}, ...SEEN, motorway: true }),

@@ -76,6 +76,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   verifySlippedM: 10_000,
   /** Unless so many of all its fixes lie on roads: a town's streets are dense enough for three quarters of any. */
   verifySlippedRoadShare: 0.9,
+  /** So many fixes tell whether a stream turns and brakes with the car, or only follows it. */
+  echoFixes: 5,
   /** Fixes that go so far while the car stands say that it is carried, by a ferry or a tow truck. */
   carriedM: 500,
 

@@ -3,6 +3,7 @@ import { haversineM } from '../../geo/geodesy';
 import { clamp } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
+import { type Echo, EchoTest } from './echo';
 import { FirstKilometre } from './firstKilometre';
 import { Proof } from './proof';
 import { FixQuality } from './quality';
@@ -30,8 +31,8 @@ export interface IntegrityContext {
   phone?: Felt;
   /** The dead reckoning's own place comes first. Null while it does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
-  /** The fix lies in the car's wake, as replayed ones do. */
-  inWake?: boolean;
+  /** During distrust: how the fix follows the car's own way. */
+  echo?: Echo | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
   /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
@@ -91,6 +92,7 @@ export class GnssIntegrity {
   private readonly config: IntegrityConfig;
   private readonly shape: ShapeTest;
   private readonly turns: TurnTest;
+  private readonly echoes: EchoTest;
   private readonly first: FirstKilometre;
   private readonly standing: StandingFixes;
   private readonly quality: FixQuality;
@@ -113,6 +115,7 @@ export class GnssIntegrity {
     this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
     this.shape = new ShapeTest(this.config);
     this.turns = new TurnTest(this.config);
+    this.echoes = new EchoTest(this.config);
     this.first = new FirstKilometre(this.config);
     this.standing = new StandingFixes(this.config);
     this.quality = new FixQuality(this.config);
@@ -315,6 +318,7 @@ export class GnssIntegrity {
     shapePassed: boolean,
   ): IntegrityVerdict {
     episode.verify.note(seen, shapePassed);
+    if (context.echo) this.echoes.note(context.echo, seen.segment);
     if (this.isBack(episode, seen, context)) {
       episode.streak ??= { count: 0, sinceUs: seen.tUs };
       episode.streak.count += 1;
@@ -344,6 +348,7 @@ export class GnssIntegrity {
 
   /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */
   private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
+    if (this.echoes.isEcho) return false;
     if (episode.kind !== 'spoof' || seen.segment !== episode.refusedSegment) {
       return context.hypotheses?.some(h => this.isNear(h, seen)) ?? true;
     }
@@ -362,12 +367,16 @@ export class GnssIntegrity {
   private isVerified(
     episode: Episode,
     seen: SeenFix,
-    { hypotheses, inWake = false, roadShare = null, wholeRoadShare = null }: IntegrityContext,
+    { hypotheses, roadShare = null, wholeRoadShare: allRoadShare = null }: IntegrityContext,
     movedM: number,
   ): boolean {
     const { verifyTests, verifyRoadShare } = this.config;
+    const { isEcho, mayBeEcho } = this.echoes;
+    if (isEcho) return false;
     const awayM = hypotheses ? nearestM(hypotheses) : 0;
-    const leftBehind = episode.verify.leavesBehind(awayM, movedM) && !inWake;
+    const leftBehind = episode.verify.leavesBehind(awayM, movedM) && !mayBeEcho;
+    // Where the car came from there is a road, whoever speaks of it.
+    const wholeRoadShare = mayBeEcho ? null : allRoadShare;
     if (roadShare !== null && roadShare < verifyRoadShare) return false;
     if (episode.verify.tests < verifyTests) return false;
     const near = episode.kind === 'far' || !hypotheses || hypotheses.some(h => this.notFar(h, seen));

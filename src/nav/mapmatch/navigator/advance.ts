@@ -136,5 +136,6 @@ function moveFrame(s: NavState): void {
   s.filter!.shift(east, north);
   s.twin?.shift(east, north);
   s.copies.shift(east, north);
+  s.wake.shift(east, north);
   askMatcher(s, undefined, matcher => matcher.reframe(east, north));
 }

@@ -158,6 +158,25 @@ describe('a running filter', () => {
     expect(car.missM).toBeLessThan(10);
   });
 
+  it('never believes what the receiver hears again after ten seconds, however well it follows the road', () => {
+    const car = new SteadyCar();
+    const heard: { e: number; n: number; psi: number }[] = [];
+    const go = (seconds: number, lateS: number) => {
+      for (let s = 0; s < seconds; s++) {
+        const left = 0.03 * Math.sin(heard.length / 7);
+        car.drive(1, { kph: 108, left });
+        heard.push({ e: car.e, n: car.n, psi: car.psi });
+        const { e, n, psi: courseRad } = heard[heard.length - 1 - lateS];
+        car.fix(e - car.e, n - car.n, { speedMps: 30, courseRad, courseAccRad: 0.05 });
+      }
+    };
+    go(60, 0);
+    go(300, 10);
+    expect(car.missM).toBeLessThan(50);
+    go(6, 0);
+    expect(car.nav.trustAt(car.tS * 1e6)).toBe('TRUSTED');
+  });
+
   it('learns no wrong speed scale from a start at the lights, however soon the receiver tells its speed', () => {
     const car = new SteadyCar();
     car.startFromPose();

@@ -2,6 +2,7 @@ import type { LatLon } from '../../geo/frame';
 import { cos, hypot, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
+import type { Echo } from '../integrity/echo';
 import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/judge';
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
@@ -32,9 +33,6 @@ const BESIDE_ROAD_M = 9;
 const SAME_WAY_RAD = Math.PI / 6;
 /** Without any road so near, the map has nothing to say of this place. */
 const MAPPED_M = 250;
-
-/** The way behind a car winds by so much within some hundred metres: 40°. */
-const WAKE_COS = 0.77;
 
 /** A fix right after a jump tells so well where the car is. */
 const UNDONE_JUMP_SIGMA_M = 10;
@@ -68,7 +66,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     phone: { turnedRad, unknownTurnS: s.stats.imuInvalidS, drivenS: s.felt.totals.drivenS },
     track: s.track.isBroken ? null : { e, n, epoch: s.track.epoch },
     hypotheses,
-    inWake: isInWake(s, place),
+    echo: echoOf(s, fix, place),
     slip,
     roadShare: distrusts ? map.fixFit.latestShare : null,
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
@@ -110,12 +108,14 @@ function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null 
   return hypotheses.length > 0 ? hypotheses : null;
 }
 
-/** Whether the fix lies where the car came from. */
-function isInWake({ filter }: NavState, fix: Place): boolean {
-  if (!filter) return false;
-  const { e, n, psi } = filter.at(fix.atUs);
-  const aheadM = (fix.e - e) * sin(psi) + (fix.n - n) * cos(psi);
-  return aheadM < -WAKE_COS * hypot(fix.e - e, fix.n - n);
+/** Notes how far the car has come, and compares a distrusted fix with its way. */
+function echoOf(s: NavState, fix: NavFix, { e, n, atUs }: Place): Echo | null {
+  const { filter, wake } = s;
+  if (!filter) return null;
+  wake.note(fix.tUs, filter.at(atUs));
+  if (!s.integrity.distrusts || !followsCar(s)) return null;
+  const { speedMps = 0, courseRad = 0 } = fix;
+  return wake.echo({ e, n, vE: speedMps * sin(courseRad), vN: speedMps * cos(courseRad) });
 }
 
 function followsCar(s: NavState): boolean {

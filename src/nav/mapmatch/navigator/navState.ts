@@ -30,6 +30,7 @@ import { SatelliteUse } from './satelliteUse';
 import { StandingYaw } from './standingYaw';
 import { StoredPose } from './storedPose';
 import type { TrackedFilter } from './trackedFilter';
+import { Wake } from './wake';
 
 /** How far a coarse fix lay from the filter that it disagreed with. */
 export interface DoubtingOffset {
@@ -101,6 +102,7 @@ export interface NavState {
   readonly lag: GnssLagEstimator;
   readonly integrity: GnssIntegrity;
   readonly believedJump: BelievedJump;
+  readonly wake: Wake;
   lastFix: NavFix | null;
   readonly alignment: Alignment;
   readonly satellites: SatelliteUse;
@@ -192,6 +194,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     lag: new GnssLagEstimator(config.gnssLag),
     integrity: new GnssIntegrity(config.integrity),
     believedJump: new BelievedJump(),
+    wake: new Wake(),
     lastFix: null,
     alignment: new Alignment(config),
     satellites: new SatelliteUse(),
