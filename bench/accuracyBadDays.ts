@@ -158,6 +158,9 @@ export const BAD_DAYS = {
   'on a motorway: true fixes, gyro reads 2 % low': () => {
     return { drive: { phone: { gyroReadsLow: 0.02 } }, ...SEEN, motorway: true };
   },
+  'on a motorway: true fixes, late by up to 1.4 s': seed => {
+    return { drive: { satellites: { lagS: 0.4 + (seed % 6) / 5 } }, ...SEEN, motorway: true };
+  },
   'on a motorway: true fixes, wheels on uneven tyres': () => {
     return { drive: { car: { speed: 'wheels', tyreSigma: 0.003 } }, ...SEEN, motorway: true };
   },

@@ -186,6 +186,11 @@ export class FilterCopies {
     for (const copy of this.list) copy.shift(dE, dN);
   }
 
+  /** The car was so many seconds ahead of the fixes that the copies began with. */
+  moveAhead(byS: number): void {
+    for (const copy of this.list) copy.moveAhead(byS);
+  }
+
   /** What the filter learns of the car's own instruments, the copies learn too. */
   each(apply: (ekf: DrEkf) => void): void {
     this.moveOn();

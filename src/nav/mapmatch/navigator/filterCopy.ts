@@ -131,6 +131,9 @@ export class FilterCopy {
   private n: number;
   /** Its heading at the latest fix. */
   private psi: number;
+  /** The car's velocity when the copy was made, m/s. */
+  private readonly beganE: number;
+  private readonly beganN: number;
 
   constructor(
     readonly ekf: DrEkf,
@@ -148,6 +151,8 @@ export class FilterCopy {
     this.e = first.e;
     this.n = first.n;
     this.psi = ekf.psi;
+    this.beganE = ekf.speed * sin(ekf.psi);
+    this.beganN = ekf.speed * cos(ekf.psi);
     // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes. After a short
     // way they tell nothing, and the scale is as sure as that of any car.
     const taughtSigma = (2 * first.sigmaM) / Math.max(1, first.distanceM);
@@ -169,6 +174,11 @@ export class FilterCopy {
     this.ekf.shift(dE, dN);
     this.e -= dE;
     this.n -= dN;
+  }
+
+  /** The car was so many seconds ahead of where the copy began. */
+  moveAhead(byS: number): void {
+    this.shift(-byS * this.beganE, -byS * this.beganN);
   }
 
   /** The phone falls silent. */

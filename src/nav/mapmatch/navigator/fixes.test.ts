@@ -203,6 +203,20 @@ describe('a running filter', () => {
     expect(statuses).not.toContain('untrusted');
   });
 
+  it('refuses none when a fast drive has taught how late the fixes are', () => {
+    const car = new SteadyCar();
+    const statuses = new Set<string>();
+    for (let s = 0; s < 200; s++) {
+      const { e, n, psi } = car;
+      car.drive(1, { kph: 120, left: 0.06 * Math.sin(s / 8) });
+      const course = { speedMps: 33, courseRad: psi, courseAccRad: 0.05 };
+      if (s > 20) statuses.add(car.fix(e - car.e, n - car.n, course).status);
+    }
+    expect([...statuses]).toEqual(['init', 'accepted']);
+    expect(car.nav.gnssLagS).toBeCloseTo(1, 1);
+    expect(car.missM).toBeLessThan(5);
+  });
+
   it('compares a late fix with where the car was', () => {
     const car = new SteadyCar({ gnssLagS: 0.8, estimateGnssLag: false });
     car.startFromPose();

@@ -29,7 +29,7 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
 
   const frame = s.frame ?? new LocalFrame(fix);
   const [e, n] = frame.toEnu(fix);
-  const lagS = gnssLagS(s);
+  const lagS = learnLag(s, fix.tUs);
   const atUs = fix.tUs - lagS * 1_000_000;
   let verdict: IntegrityVerdict | null = null;
   if (sat) {
@@ -55,6 +55,21 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
   if (sat) s.integrity.onUsed(status === 'accepted' || status === 'init');
   if (status !== 'rejected') matchFix(s, { e, n, sigmaM: sigma, coarse: !sat, lagS });
   return { ...outcome, ...words(verdict) };
+}
+
+/**
+ * Seconds by which fixes lag. When the drive has taught them anew, all that earlier fixes have placed is so far behind the car, or
+ * ahead of it: uncorrected, the true fixes of a fast car would seem to jump by the length of a house.
+ */
+function learnLag(s: NavState, tUs: number): number {
+  const lagS = gnssLagS(s);
+  const laterS = s.fixLag.learn(lagS, s.track, tUs);
+  if (laterS !== 0) {
+    s.filter?.moveAhead(laterS);
+    s.twin?.moveAhead(laterS);
+    s.copies.moveAhead(laterS);
+  }
+  return lagS;
 }
 
 /** Receivers write what they don't know as NaN; as a value it would spoil the filter for good. */

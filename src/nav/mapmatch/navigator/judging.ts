@@ -64,7 +64,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     distanceM: s.stats.obdDistanceM,
     unknownSpeedS: s.stats.unknownSpeedS,
     phone: { turnedRad, unknownTurnS: s.stats.imuInvalidS, drivenS: s.felt.totals.drivenS },
-    track: s.track.isBroken ? null : { e, n, epoch: s.track.epoch },
+    track: s.track.isBroken ? null : { e: e + s.fixLag.trackE, n: n + s.fixLag.trackN, epoch: s.track.epoch },
     hypotheses,
     echo: echoOf(s, fix, place),
     slip,

@@ -10,6 +10,7 @@ import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
 import { BelievedJump } from './believedJump';
 import { DEFAULT_COPIES, FilterCopies } from './filterCopies';
+import { FixLag } from './fixLag';
 import { LostHeading } from './lostHeading';
 import { MapStart } from './mapStart';
 import { MapView } from './mapView';
@@ -100,6 +101,7 @@ export interface NavState {
 
   // Fixes
   readonly lag: GnssLagEstimator;
+  readonly fixLag: FixLag;
   readonly integrity: GnssIntegrity;
   readonly believedJump: BelievedJump;
   readonly wake: Wake;
@@ -192,6 +194,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     startedAtM: 0,
     offRoadAtM: null,
     lag: new GnssLagEstimator(config.gnssLag),
+    fixLag: new FixLag(config.gnssLagS),
     integrity: new GnssIntegrity(config.integrity),
     believedJump: new BelievedJump(),
     wake: new Wake(),

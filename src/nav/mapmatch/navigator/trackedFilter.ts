@@ -1,3 +1,4 @@
+import { cos, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import { History, type Motion } from './history';
 
@@ -34,6 +35,12 @@ export class TrackedFilter {
   shift(dE: number, dN: number): void {
     this.ekf.shift(dE, dN);
     this.history.shift(dE, dN);
+  }
+
+  /** The car is so many seconds ahead of the filter. */
+  moveAhead(byS: number): void {
+    const { psi, speed } = this.ekf;
+    this.shift(-byS * speed * sin(psi), -byS * speed * cos(psi));
   }
 
   clone(): TrackedFilter {
