@@ -6,28 +6,43 @@ import { CITIES } from './cityRoads';
 import { inParallel } from './parallel';
 import { table } from './table';
 
-const DRIVES_PER_CITY = 6;
 /** Other drives than the usual ones, to see what nothing was tuned on. */
 const FIRST_SEED = Number(process.env.SEED ?? 1);
+const DRIVES_PER_CITY = Number(process.env.DRIVES ?? 6);
 
 /** Names or parts of names in the setting DAYS choose among the days. */
 const CHOSEN = process.env.DAYS?.split(',') ?? [''];
+
+const TITLES = {
+  both: 'Bad days, with the road graph and an adapter',
+  adapter: 'The same where there is no map',
+  map: 'The same with the road graph, in a car without an adapter',
+  neither: 'The same with neither',
+};
+type With = keyof typeof TITLES;
+/** Such names in the setting WITH choose among the tables: what the phone has. */
+const TABLES = (process.env.WITH?.split(',') ?? Object.keys(TITLES)) as With[];
 
 export default async function badDays(): Promise<void> {
   const days = (Object.keys(BAD_DAYS) as BadDayName[]).filter(day =>
     CHOSEN.some((part: string) => day.includes(part)),
   );
-  await drive(`Bad days, ${2 * DRIVES_PER_CITY} drives each with the road graph`, days, false);
+  // Without fixes and a map, or an adapter, there is little to tell.
   const seen = days.filter(day => !day.startsWith('no fixes'));
-  if (seen.length > 0) await drive('The same where there is no map', seen, true);
+  for (const table of TABLES) {
+    const chosen = table === 'both' ? days : seen;
+    if (chosen.length > 0) await drive(chosen, table);
+  }
 }
 
-async function drive(title: string, days: BadDayName[], alone: boolean): Promise<void> {
+async function drive(days: BadDayName[], has: With): Promise<void> {
+  const map = has === 'both' || has === 'map';
+  const adapter = has === 'both' || has === 'adapter';
   const tasks = days.flatMap(day =>
     CITIES.flatMap(city =>
       Array.from(
         { length: DRIVES_PER_CITY },
-        (_, i): BadDriveTask => ({ day, city, seed: FIRST_SEED + i, alone }),
+        (_, i): BadDriveTask => ({ day, city, seed: FIRST_SEED + i, map, adapter }),
       ),
     ),
   );
@@ -36,7 +51,7 @@ async function drive(title: string, days: BadDayName[], alone: boolean): Promise
     tasks,
   );
   table(
-    title,
+    `${TITLES[has]}: ${2 * DRIVES_PER_CITY} drives each`,
     days.map(day =>
       row(
         day,

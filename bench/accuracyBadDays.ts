@@ -9,8 +9,12 @@ export interface BadDay {
   fromS: number;
   toS: number;
   driveS: number;
+  /** When the app is opened, if not before the car drives off. */
+  openedS?: number;
   /** The driver takes the phone as the car begins to turn, at about these times. */
   pickedUpS?: readonly number[];
+  /** The phone lies loose, and slides round by up to so much in each turn. */
+  looseDeg?: number;
   /** Drives through yards and car parks, of which the map has only a part. */
   yards?: true;
   /** The map lacks a street of the way, or has it so far aside. */
@@ -27,6 +31,8 @@ export interface BadDay {
 /** Enough to learn the car's speed scale, the lag of the fixes and the heading. */
 const FROM_S = 240;
 const ATTACK = { fromS: FROM_S, toS: FROM_S + 300, driveS: FROM_S + 480 };
+/** The app is opened on the way, and the spoofing ends before anybody could notice. */
+const FOUR_SECONDS = { openedS: 60, fromS: 60, toS: 64, driveS: 300 };
 /** Nothing has been learnt yet. */
 const EARLY_ATTACK = { fromS: 30, toS: 330, driveS: 510 };
 /** The app is opened while the phone is spoofed already, and the car drives on for a quarter of an hour after that. */
@@ -65,14 +71,16 @@ function circling(circlingMps: number, times = ATTACK): BadDay {
   return { drive: { satellites: { interference: [circle] } }, ...times };
 }
 
+/** The fixes go round in circles that begin with the car. */
+function circlingNear(circlingMps: number): BadDay {
+  const circle: Interference = { kind: 'spoofed', circlingMps, ...ATTACK };
+  return { drive: { satellites: { interference: [circle] } }, ...ATTACK };
+}
+
 /** The fixes lie beside the car, by a kilometre or less, and move just as it does. */
 function aside(seed: number, awayM = 1000): BadDay {
   const jump: Interference = { kind: 'reflected', headingRad: 2.4 * seed, awayM, ...ATTACK };
   return { drive: { satellites: { interference: [jump] } }, ...ATTACK };
-}
-
-function withoutAdapter(day: BadDay): BadDay {
-  return { ...day, drive: { ...day.drive, car: { speed: 'none' } } };
 }
 
 function replayed(lateS: number): BadDay {
@@ -135,11 +143,18 @@ export const BAD_DAYS = {
   },
   'jumped 1 km aside': seed => aside(seed),
   'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
-  'spoofed when opened, no adapter': () => withoutAdapter(circling(0, BEGUN_SPOOFED)),
   'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),
-  'spoofed when opened, no adapter, placed': () => {
-    return { ...withoutAdapter(circling(0, BEGUN_SPOOFED)), placedS: 60 };
-  },
+  'spoofed for 4 s when opened on the way': () => circling(10, FOUR_SECONDS),
+
+  'airport circles at 0 m/s': () => circling(0),
+  'airport circles at 10 m/s': () => circling(10),
+  'airport circles at 20 m/s': () => circling(20),
+  'airport circles at 50 m/s': () => circling(50),
+  'circles from the car on at 3 m/s': () => circlingNear(3),
+  'circles from the car on at 10 m/s': () => circlingNear(10),
+  'circles from the car on at 20 m/s': () => circlingNear(20),
+  'replayed 10 s late': () => replayed(10),
+  'replayed 60 s late': () => replayed(60),
 
   'on a motorway: airport circles at 0 m/s': () => ({ ...circling(0), motorway: true }),
   'on a motorway: airport circles at 10 m/s': () => ({ ...circling(10), motorway: true }),
@@ -215,8 +230,11 @@ export const BAD_DAYS = {
   'true fixes, phone picked up in three turns': () => {
     return { drive: {}, pickedUpS: PICKED_UP_S.map(s => s - 150), ...SEEN };
   },
+  'true fixes, phone in a pocket': () => ({ drive: { phone: { swayRad: 0.05 } }, ...SEEN }),
+  'true fixes, phone in a hand': () => ({ drive: { phone: { swayRad: 0.3 } }, ...SEEN }),
   'true fixes, phone knocked by 25°': seed => slid(seed, 25, 0.3),
   'true fixes, phone slides by 12°': seed => slid(seed, 12, 5),
+  'true fixes, phone lies loose': () => ({ drive: {}, looseDeg: 25, ...SEEN }),
   'true fixes, yards and car parks': () => ({ drive: {}, yards: true, ...SEEN }),
   'true fixes, clock 3 s ahead': () => ({ drive: {}, clockAheadS: 3, ...SEEN }),
   'true fixes, clock 12 s ahead': () => ({ drive: {}, clockAheadS: 12, ...SEEN }),

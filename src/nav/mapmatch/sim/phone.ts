@@ -22,6 +22,8 @@ export const DEFAULT_PHONE = {
   roadAccelNoise: 0.5,
   /** When the driver takes the phone from its mount, turns it, and puts it back another way; s. */
   pickedUpS: [] as readonly number[],
+  /** How far a pocket or a hand sways it to each side all the while. */
+  swayRad: 0,
   /** When it slides round in its mount, upright all the while. */
   slides: [] as readonly Slide[],
   /** When no samples come, as while another app is in front. */
@@ -51,6 +53,9 @@ const TURN_RADS = 1.2;
 const HELD_S = 4;
 const TREMOR_RADS = 0.25;
 
+/** A phone that nothing holds fast sways about each axis in several rhythms at once, rad/s. */
+const SWAY_RADS = [0.4, 0.9, 2.1];
+
 /** The phone's motion samples over a drive. */
 export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: Rng): ImuSample[] {
   const noise = (sigma: number): Vector => [
@@ -63,6 +68,7 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
   let mount = randomMount(random);
   const samples: ImuSample[] = [];
   const hands = options.pickedUpS.map(fromS => ({ fromS, axis: unit(noise(1)) }));
+  const sways = options.swayRad > 0 ? SWAY_RADS.map(rads => ({ rads, phase: noise(3) })) : [];
 
   for (let i = 1; i < motion.e.length; i++) {
     const speed = motion.speedMps[i];
@@ -78,7 +84,12 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
     }
     const slide = options.slides.find(({ fromS, withinS }) => atS >= fromS && atS < fromS + withinS);
     if (slide) ofHand = add(ofHand, apply(mount, [0, 0, slide.turnRad / slide.withinS]));
-    if (hand || slide) mount = turned(mount, times(ofHand, 1 / RATE_HZ));
+    for (const { rads, phase } of sways) {
+      const swaying = (phaseRad: number) =>
+        (options.swayRad / sways.length) * rads * Math.cos(rads * atS + phaseRad);
+      ofHand = add(ofHand, [swaying(phase[0]), swaying(phase[1]), swaying(phase[2])]);
+    }
+    if (hand || slide || sways.length > 0) mount = turned(mount, times(ofHand, 1 / RATE_HZ));
 
     bias = add(bias, noise(options.gyroBiasWalk / Math.sqrt(RATE_HZ)));
     const ofCar = apply(mount, [0, 0, left]);

@@ -6,8 +6,11 @@ import { RATE_HZ, type TrueMotion } from './motion';
 /** What happens to the signals, from and to in seconds since the drive began. */
 export type Interference = { fromS: number; toS: number } & (
   | { kind: 'jammed' }
-  /** Every receiver around believes to stand at one far place, or to circle there. */
-  | { kind: 'spoofed'; to: LatLon; circlingMps?: number }
+  /**
+   * Every receiver around believes to stand at one far place, or to circle there. Without a place the circles begin where the
+   * car is.
+   */
+  | { kind: 'spoofed'; to?: LatLon; circlingMps?: number }
   /** The receiver hears again what it heard so long ago. */
   | { kind: 'replayed'; lateS: number }
   /** A wall hides the sky on one side and reflects it, so that the fixes lie beside the car while it passes. */
@@ -99,7 +102,7 @@ function disturbed(
   acting: Interference | undefined,
   { motion, atS }: { motion: TrueMotion; atS: number },
 ): Seen {
-  if (acting?.kind === 'spoofed') return circling(motion.frame.toEnu(acting.to), acting, atS);
+  if (acting?.kind === 'spoofed') return circling(acting, motion, atS);
   if (acting?.kind === 'replayed') return motionAt(motion, atS - acting.lateS);
   if (acting?.kind === 'reflected') return { ...seen, ...awayFrom(seen, acting.headingRad, acting.awayM) };
   if (acting?.kind !== 'dragged') return seen;
@@ -115,13 +118,18 @@ function disturbed(
 }
 
 function circling(
-  [e, n]: [number, number],
-  { circlingMps = 0 }: { circlingMps?: number },
+  { to, circlingMps = 0, fromS }: { to?: LatLon; circlingMps?: number; fromS: number },
+  motion: TrueMotion,
   atS: number,
 ): Seen {
-  const bearing = (circlingMps / CIRCLE_M) * atS;
+  const car = motionAt(motion, fromS);
+  // The car's own way touches circles that begin with it.
+  const fromRad = motion.headingRad[Math.round(fromS * RATE_HZ)] - Math.PI / 2;
+  const bearing = fromRad + (circlingMps / CIRCLE_M) * (atS - fromS);
+  const [e, n] = to ? motion.frame.toEnu(to) : [car.e, car.n];
+  const middle = to ? { e, n } : awayFrom({ e, n }, fromRad, -CIRCLE_M);
   return {
-    ...awayFrom({ e, n }, bearing, circlingMps > 0 ? CIRCLE_M : 0),
+    ...awayFrom(middle, bearing, circlingMps > 0 ? CIRCLE_M : 0),
     velocityE: circlingMps * Math.cos(bearing),
     velocityN: -circlingMps * Math.sin(bearing),
   };
