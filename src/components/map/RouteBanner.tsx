@@ -35,6 +35,8 @@ export function RouteBanner({ route, nowMs, onStop, muted, onToggleVoice, offPho
   // A position may be old, and an arrival in the past helps nobody.
   const content = bannerContent(route, Math.max(nowMs, Date.now()), { t, language });
   const { next, title, line, isWarning } = content;
+  // A warning is read at full speed: it takes more lines rather than smaller letters.
+  const lines = content.tone === 'warn' ? 4 : 2;
   const isActive = route.status === 'active';
   const isFindingOthers = isActive && !route.replanning && route.findingAlternatives;
   return (
@@ -48,7 +50,7 @@ export function RouteBanner({ route, nowMs, onStop, muted, onToggleVoice, offPho
               {next.distance}
             </T>
           ) : (
-            <T w="semibold" size={17} fit={2}>
+            <T w="semibold" size={17} fit={lines}>
               {title}
             </T>
           )}
@@ -75,7 +77,7 @@ export function RouteBanner({ route, nowMs, onStop, muted, onToggleVoice, offPho
           </View>
         ) : null}
         {line ? (
-          <T size={13} color={isWarning ? palette.warn.c : palette.text2} fit={2}>
+          <T size={13} color={isWarning ? palette.warn.c : palette.text2} fit={lines}>
             {line}
           </T>
         ) : null}
