@@ -131,7 +131,7 @@ function TrustAlert({ home }: CardProps) {
     <TrustAlertCard
       nav={nav}
       text={text}
-      ghost={refusedFix(nav.position)}
+      ghost={isOff ? null : refusedFix(nav.position)}
       showingGhost={home.showsGhost}
       onToggleGhost={home.toggleGhost}
     />
