@@ -104,6 +104,20 @@ test('an app that starts anew in mid-drive shows at once where the car may be, w
   }
 });
 
+test('an adapter that connects never takes the speed off the display', () => {
+  const rig = createCarRig();
+  const speeds: (number | undefined)[] = [];
+  for (const hasAdapter of [false, true]) {
+    rig.pass(10, untilUs => {
+      speeds.push(rig.service.getSnapshot()?.speedMps);
+      if (hasAdapter && untilUs % 500_000 === 400_000) rig.say(0);
+      rig.feel(untilUs, 0);
+      if (untilUs % 1_000_000 === 0) rig.fix(B);
+    });
+  }
+  expect(new Set(speeds.slice(20))).toEqual(new Set([0]));
+});
+
 test('satellites are said to be back before they are trusted again', () => {
   const rig = createCarRig();
   rig.forgetCar();

@@ -212,8 +212,8 @@ function showNavigator(
   s.shown.reckonedUs = tUs;
 
   const isReckoned = dr !== null || puck !== null;
-  const course = trust === 'TRUSTED' ? arrived.fix?.nav?.courseRad : undefined;
-  const headingRad = puck?.headingRad ?? dr?.headingRad ?? course;
+  const seen = trust === 'TRUSTED' ? arrived.fix?.nav : null;
+  const headingRad = puck?.headingRad ?? dr?.headingRad ?? seen?.courseRad;
   const behindUs = nowUs - tUs;
   const leadM = isReckoned ? (speedMps ?? 0) * Math.min(LONGEST_LEAD_S, Math.max(0, behindUs / 1e6)) : 0;
   const { lat, lon } = led(steadied ?? estimate, headingRad, leadM);
@@ -225,7 +225,7 @@ function showNavigator(
     lon,
     headingRad,
     headingSigmaRad: dr?.headingSigmaRad,
-    speedMps: isBlind ? undefined : speedMps,
+    speedMps: isBlind ? undefined : (speedMps ?? seen?.speedMps),
     accuracyM,
     mapMatch: mapMatch?.state,
     parkedOffRoad: dr?.parkedOffRoad,
