@@ -14,6 +14,7 @@ function play(story: string): string {
   let second = 0;
   for (const step of story.split(', ')) {
     const [time, what, value] = step.split(' ');
+    if (what === 'awake') second = Number(time);
     while (second < Number(time)) detector.tick(second++ * 1e6);
     const tUs = second * 1e6;
     if (what === 'up' || what === 'down') detector.onLink(what === 'up', tUs);
@@ -21,7 +22,7 @@ function play(story: string): string {
     else if (what === 'by-hand') detector.manualStart(tUs);
     else if (what === 'stop') detector.manualStop(tUs);
     else if (what === 'short-stops') detector.config = { ...DEFAULT_TRIP_CONFIG, parkedTimeoutUs: 60e6 };
-    else if (what !== 'end') detector.onEngine(what as EngineState, tUs);
+    else if (what !== 'end' && what !== 'awake') detector.onEngine(what as EngineState, tUs);
   }
   return told.join(', ');
 }
@@ -78,6 +79,16 @@ test.each([
     'stopped by hand on the road, the next sample starts anew',
     '0 up, 5 engine-running, 6 kph 9, 7 kph 9, 8 stop, 9 kph 9',
     `${BEGIN}, 8 end manual, 8 lingering, 9 recording, 9 start speed`,
+  ],
+  [
+    'a phone that sleeps through the end of a trip and wakes up after it',
+    '0 up, 5 engine-running, 10 ignition-off, 20 down, 30000 awake, 30001 end',
+    `${BEGIN}, 310 end ignition-off, 310 lingering, 30000 idle`,
+  ],
+  [
+    'a phone that is woken by the next drive',
+    '0 up, 5 engine-running, 10 ignition-off, 30000 awake, 30000 engine-running',
+    `${BEGIN}, 310 end ignition-off, 310 lingering, 30000 armed, 30000 recording, 30000 start engine`,
   ],
   [
     'only the hand ends what the hand began',

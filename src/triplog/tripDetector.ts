@@ -31,6 +31,9 @@ export const DEFAULT_TRIP_CONFIG: TripConfig = {
   lingerUs: 900_000_000,
 };
 
+/** Ticks come each second: after a longer pause the phone has slept, and a trip may have ended in its sleep. */
+const SLEPT_US = 10_000_000;
+
 /** Tells from the adapter, the engine and the car's speed when a drive begins and when it is over. */
 export class TripDetector {
   private current: TripState = 'idle';
@@ -44,6 +47,7 @@ export class TripDetector {
   /** Heard since the car was parked. */
   private ignitionOff = false;
   private manual = false;
+  private tickedUs = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly hooks: TripHooks,
@@ -66,6 +70,7 @@ export class TripDetector {
   }
 
   onLink(up: boolean, tUs: number): void {
+    this.wake(tUs);
     if (up === this.linkUp) return;
     this.linkUp = up;
     if (this.current === 'recording') {
@@ -77,6 +82,7 @@ export class TripDetector {
   }
 
   onEngine(engine: EngineState, tUs: number): void {
+    this.wake(tUs);
     this.engine = engine;
     if (this.current !== 'recording' || this.manual) {
       if (engine === 'engine-running' && this.isReady()) this.beginByItself('engine', tUs);
@@ -91,6 +97,7 @@ export class TripDetector {
   }
 
   onSpeed(speed: number, tUs: number): void {
+    this.wake(tUs);
     const isMoving = speed > 0;
     this.movingSamples = isMoving ? this.movingSamples + 1 : 0;
     if (this.current === 'recording') {
@@ -103,14 +110,20 @@ export class TripDetector {
 
   tick(tUs: number): void {
     const { parkedTimeoutUs, linkTimeoutUs, lingerUs } = this.config;
-    const hasPassed = (sinceUs: number | null, us: number) => sinceUs !== null && tUs - sinceUs >= us;
+    const awakeUntilUs = tUs - this.tickedUs > SLEPT_US ? this.tickedUs : tUs;
+    this.tickedUs = tUs;
+    const isOver = (sinceUs: number | null, us: number): sinceUs is number =>
+      sinceUs !== null && tUs - sinceUs >= us;
+    const endAfter = (sinceUs: number, us: number, reason: EndReason) =>
+      this.end(reason, Math.max(sinceUs + us, awakeUntilUs));
     if (this.current === 'recording' && !this.manual) {
-      if (hasPassed(this.parkedSinceUs, parkedTimeoutUs)) {
-        this.end(this.ignitionOff ? 'ignition-off' : 'parked-timeout', tUs);
-      } else if (hasPassed(this.linkLostSinceUs, linkTimeoutUs)) {
-        this.end('link-timeout', tUs);
+      if (isOver(this.parkedSinceUs, parkedTimeoutUs)) {
+        endAfter(this.parkedSinceUs, parkedTimeoutUs, this.ignitionOff ? 'ignition-off' : 'parked-timeout');
+      } else if (isOver(this.linkLostSinceUs, linkTimeoutUs)) {
+        endAfter(this.linkLostSinceUs, linkTimeoutUs, 'link-timeout');
       }
-    } else if (this.current === 'lingering' && hasPassed(this.lingerSinceUs, lingerUs)) {
+    }
+    if (this.current === 'lingering' && isOver(this.lingerSinceUs, lingerUs)) {
       this.enter(this.linkUp ? 'armed' : 'idle', tUs);
     }
   }
@@ -125,6 +138,11 @@ export class TripDetector {
   /** Ends any open trip. A car that still drives begins the next one with its next speed sample. */
   manualStop(tUs: number): void {
     if (this.current === 'recording') this.end('manual', tUs);
+  }
+
+  /** What was due in the phone's sleep comes before what woke it. */
+  private wake(tUs: number): void {
+    if (tUs - this.tickedUs > SLEPT_US) this.tick(tUs);
   }
 
   private isReady(): boolean {

@@ -192,6 +192,19 @@ test('a drive ends with its summary, and only its own way counts', async () => {
   ]);
 });
 
+test('a drive is no longer for a phone that slept through its end', () => {
+  const rig = createRecorderRig();
+  rig.setLink({ link: 'polling' });
+  rig.setEngine('engine-running');
+  rig.pass(60);
+  rig.setEngine('ignition-off');
+  rig.sleep(8 * 3600);
+  rig.setEngine('engine-running');
+  const [next, trip] = rig.recorder.getSnapshot().trips;
+  expect(trip).toMatchObject({ durationS: 360, endUtcMs: trip.startUtcMs + 360_000 });
+  expect(next.startUtcMs - trip.startUtcMs).toBe(8 * 3600_000 + 60_000);
+});
+
 test.each([
   ['satellites', 0, 1101],
   ['satellites at its end only', 90, 1000],

@@ -386,7 +386,9 @@ export class TripRecorder {
       this.fail(error);
     }
     const { id, durationS, bytes, distanceM } = open.current;
-    this.index.complete(id, { endUtcMs: this.wallMs(), durationS, endReason, bytes, distanceM });
+    // It may have ended while the phone slept.
+    const endUtcMs = this.wallMs() - (this.deps.nowUs() - tUs) / 1000;
+    this.index.complete(id, { endUtcMs, durationS, endReason, bytes, distanceM });
     this.events.emit(`trip ended (${endReason})`);
     this.publish({ freeBytes: roomLeft(this.deps.files) });
     this.syncSensors();

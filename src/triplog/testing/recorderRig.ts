@@ -96,6 +96,10 @@ export function createRecorderRig({
         tick();
       }
     },
+    /** The phone sleeps: nothing ticks. */
+    sleep(seconds: number) {
+      nowUs += seconds * 1_000_000;
+    },
     setLink(change: Partial<LinkSnapshot>) {
       snapshot = { ...snapshot, ...change };
       changes.emit();
