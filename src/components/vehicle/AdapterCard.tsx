@@ -27,7 +27,13 @@ export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
   const settings = useDevSettings();
   const turnsFromWheels = useTurnsFromWheels();
   const { adapterTint, adapterColor, adapterLabel } = useNavStatus();
-  const active = link.devices.find(({ id }) => id === link.activeDeviceId);
+  const { adapter, activeDeviceId, devices } = link;
+  const active = devices.find(({ id }) => id === activeDeviceId);
+  // The link knows its last adapter for longer than the driver may want to.
+  const isForgotten =
+    activeDeviceId === null &&
+    !devices.some(({ id, rank }) => id === adapter?.deviceId && rank === 'remembered');
+  const verified = isForgotten ? null : adapter;
   return (
     <ScreenSection>
       <View style={styles.head}>
@@ -37,7 +43,7 @@ export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
           </View>
           <View style={styles.texts}>
             <T w="semibold" size={16} fit>
-              {link.adapter?.name ?? active?.name ?? remembered?.name ?? t('obdAdapter')}
+              {verified?.name ?? active?.name ?? remembered?.name ?? t('obdAdapter')}
             </T>
             <T size={13} color={adapterColor}>
               {adapterLabel}

@@ -58,6 +58,8 @@ test('the adapter in use is checked for newer firmware, changed and forgotten', 
   await pass(1000);
   const remembered = linkState().devices.filter(({ rank }) => rank === 'remembered');
   expect([linkState().activeDeviceId, remembered.map(({ id }) => id)]).toEqual([null, ['emulator:stn']]);
+  // In the list, and beside "Connect".
+  expect(screen.getAllByText('Emulator · OBDLink (STN)')).toHaveLength(2);
 });
 
 test('asks before it tries a device that looks like no adapter', async () => {
