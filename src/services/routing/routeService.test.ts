@@ -247,6 +247,15 @@ describe('a route', () => {
     expect(plansOf(rig)).toEqual([`new: ${status}`]);
   });
 
+  it.each([
+    ['tells its speed', {}],
+    ['is known by its turns alone', { speedMps: undefined }],
+  ])('knows at its end how far a car was driven that %s', (_, shown) => {
+    const rig = onTheWay('G');
+    rig.drive(path('EFG'), { shown });
+    expect(rig.notes).toContainEqual(expect.stringMatching(/^route arrived .* driven 0\.8\d km/));
+  });
+
   it('keeps what readers compare the same until it changes', () => {
     const rig = onTheWay('I');
     const { destination, plan, alternatives, stops } = rig.snapshot!;

@@ -24,8 +24,8 @@ export class TripTally {
     const { last } = this;
     const at = { lat, lon };
     const gapS = last ? Math.max(0, (tMs - last.tMs) / 1000) : 0;
-    if (last && gapS > LONGEST_GAP_S) this.drivenM += haversineM(last.at, at);
-    else if (speedMps !== undefined) this.drivenM += speedMps * gapS;
+    const isMeasured = speedMps !== undefined && gapS <= LONGEST_GAP_S;
+    if (last) this.drivenM += isMeasured ? speedMps * gapS : haversineM(last.at, at);
     this.last = { at, tMs };
   }
 }
