@@ -405,6 +405,21 @@ describe('the stops of a route', () => {
     expect(next()).toEqual(['arrive', false]);
   });
 
+  it.each([
+    ['hold a car that comes from a red light right before them', 60, false],
+    ['lead on a car that was parked there', 180, true],
+  ])('%s', (_, seconds, isLeaving) => {
+    const rig = onTheWay('F', ['G']);
+    const kerb = beside('FG', { share: 0.91 });
+    rig.drive([at.E, at.F, kerb]);
+    for (let s = 0; s < seconds; s++) {
+      rig.wait(1);
+      rig.show(kerb, { speedMps: 0 });
+    }
+    rig.drive([kerb, at.G], { speedMps: 4, isOver: () => rig.snapshot!.atStop !== undefined });
+    expect(rig.snapshot!.atStop).toMatchObject({ stop: { name: 'G' }, isLeaving });
+  });
+
   it('hold the car that parks beside the road', () => {
     const rig = onTheWay('I', ['G']);
     rig.drive(path('EFG'));

@@ -80,6 +80,7 @@ export class VoiceGuide {
       route;
     if (this.current?.destination !== destination) this.current = { destination, announcer: new Announcer() };
     if (status !== 'active' || !guidance || !maneuvers) return [];
+    const heldAt = atStop?.isLeaving ? undefined : atStop;
     return this.current.announcer.update({
       planId,
       planReason,
@@ -87,9 +88,9 @@ export class VoiceGuide {
       maneuvers,
       guidance,
       speedMps,
-      atStop: atStop?.stop.key ?? null,
+      atStop: heldAt?.stop.key ?? null,
       passedStop: passedStop?.stop.key ?? null,
-      isHeld: atStop !== undefined && !atStop.isLeaving,
+      isHeld: heldAt !== undefined,
     });
   }
 }

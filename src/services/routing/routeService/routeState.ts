@@ -89,6 +89,8 @@ export interface RouteState {
     closest: { key: string; m: number } | null;
     /** Where the car reached the stop that it is held at, and since when it has been standing. */
     held: { at: LatLon; stoodSinceMs: number | null } | null;
+    /** Where the car last stood, and from when to when. */
+    parked: { at: LatLon; sinceMs: number; untilMs: number } | null;
   };
   readonly alternatives: {
     others: PlannedRoute[];
@@ -119,7 +121,7 @@ export function newRouteState(
     origin: new PlanOrigin(given.deps.position.getSnapshot()),
     noted: null,
     cancelArrival: null,
-    tracking: { handled: new Set(), closest: null, held: null },
+    tracking: { handled: new Set(), closest: null, held: null, parked: null },
     alternatives: { others: [], search: null, searchedAtM: null },
     listed: null,
   };
