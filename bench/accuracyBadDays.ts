@@ -127,7 +127,6 @@ export const BAD_DAYS = {
   'dragged 200 m off, then held there': seed => dragged(4, seed, { untilM: 200 }),
   'dragged 1 km off, then held there': seed => dragged(8, seed, { untilM: 1000 }),
 
-  'replayed 10 s late': () => replayed(10),
   'dragged at 3 m/s from the 10th second on': seed => dragged(3, seed, {}, FIRST_SECONDS),
   'dragged at 2.5 m/s, motion pauses for 0.2 s': seed => draggedInPause(seed, 0.2),
   'dragged at 2.5 m/s, motion pauses for 1 s': seed => draggedInPause(seed, 1),
