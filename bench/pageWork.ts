@@ -63,7 +63,13 @@ export async function traceScripts(page: Page, ms: number): Promise<Trace> {
 const isStamp = ({ name }: TraceEvent) => name === 'TimeStamp';
 
 /** Milliseconds, in ascending order. What happens between two frames counts to the first of them. */
-export function scriptPerFrame({ scripts, frames: begins }: Pick<Trace, 'scripts' | 'frames'>): number[] {
+export function scriptPerFrame({
+  scripts,
+  frames: begins,
+}: {
+  scripts: TraceEvent[];
+  frames: Pick<TraceEvent, 'ts'>[];
+}): number[] {
   const frames = new Float64Array(begins.length);
   let frame = 0;
   for (const { ts, ms } of ownWork(scripts)) {
@@ -85,6 +91,18 @@ export function emulationMs({ scripts }: Pick<Trace, 'scripts'>): number {
     return name === 'TimerFire' && lineNumber !== undefined && !url;
   });
   return scriptMs({ scripts: timers });
+}
+
+/** How many scripts kept the page for longer than this. */
+export function longScripts({ scripts }: Pick<Trace, 'scripts'>, ms: number): number {
+  let endUs = 0;
+  let count = 0;
+  for (const { tts = 0, tdur = 0 } of scripts) {
+    if (tts < endUs) continue;
+    endUs = tts + tdur;
+    if (tdur > 1000 * ms) count++;
+  }
+  return count;
 }
 
 /** What each script adds to those that contain it. */

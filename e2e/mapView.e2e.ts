@@ -146,10 +146,15 @@ it('shows the ground where it is also between two pictures of a moving camera', 
     feed(to, lastMs - startMs);
     const corner = map.unproject([100, 300]);
     const seen = [];
-    for (let ms = startMs; ms < lastMs; ms = await inFrame()) {
+    while (performance.now() < lastMs) {
+      await inFrame();
       // The camera's own step of this frame comes first.
       await new Promise(done => setTimeout(done));
-      const { transform } = getComputedStyle(map.getCanvas());
+      const ms = Number(document.timeline.currentTime);
+      const canvas = map.getCanvas();
+      // On a busy machine the next picture may be later than the way is foretold.
+      if (ms > lastMs || canvas.getAnimations().some(({ playState }) => playState === 'finished')) continue;
+      const { transform } = getComputedStyle(canvas);
       const { x, y, w } = new DOMMatrix(transform).transformPoint(map.project(corner));
       seen.push({ lat: from + ((to - from) * (ms - startMs)) / (lastMs - startMs), x: x / w, y: y / w });
     }

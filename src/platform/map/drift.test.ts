@@ -5,12 +5,12 @@ import { createDrift, FORETOLD_MS } from './drift';
 import type { Look } from './follow';
 
 it.each([
-  { kph: 10, tookMs: 5, restsMs: 83, easing: 'steps(6, start)' },
-  { kph: 45, tookMs: 5, restsMs: 83, easing: 'steps(6, start)' },
-  { kph: 130, tookMs: 5, restsMs: 83, easing: 'linear' },
+  { kph: 10, tookMs: 5, restsMs: 117, easing: 'steps(8, start)' },
+  { kph: 45, tookMs: 5, restsMs: 117, easing: 'steps(8, start)' },
+  { kph: 130, tookMs: 5, restsMs: 117, easing: 'linear' },
   { kph: 15, turnDegPerS: 30, tookMs: 5, restsMs: 0 },
   // On a slow phone the map's edges have to wait.
-  { kph: 15, turnDegPerS: 30, tookMs: 60, restsMs: 43, easing: 'steps(6, start)' },
+  { kph: 15, turnDegPerS: 30, tookMs: 60, restsMs: 43, easing: 'steps(8, start)' },
 ])('rests after a picture: $kph km/h, $turnDegPerS° a second, drawn in $tookMs ms', drive => {
   const { kph, turnDegPerS = 0, tookMs, restsMs, easing } = drive;
   const canvas = document.createElement('canvas');

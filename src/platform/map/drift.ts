@@ -3,11 +3,11 @@ import { radians } from '../degrees';
 import { type Look, mercatorY } from './follow';
 
 /** So far ahead the camera's way is foretold: the next picture may be late. */
-export const FORETOLD_MS = 200;
+export const FORETOLD_MS = 800 / 3;
 
 const FRAME_MS = 1000 / 60;
 /** Labels come and go with the pictures, and what stands on the ground leans with them. */
-const LONGEST_REST_MS = 6 * FRAME_MS;
+const LONGEST_REST_MS = 8 * FRAME_MS;
 /** Where the map turns, a strip at its edges stays bare until the next picture. */
 const MOST_BARE_PT = 3;
 /** A picture that moves by less in each frame of the screen moves in every second one only: the graphics rest, too. */
