@@ -79,30 +79,44 @@ function joined(near: NearWords[]): NearWords {
   };
 }
 
+/** Entities in the order in which they were found, and how each fits. */
+export interface Matches {
+  ids: number[];
+  /** Beside the ids. */
+  fits: Fit[];
+}
+
 /**
- * The ids of the entities that fit every lookup, at most MAX_MATCHES. Streets in the `local` ranges are tried first:
+ * The entities that fit every lookup, at most MAX_MATCHES. Streets in the `local` ranges are tried first:
  * there are more Shevchenko streets in the country than a search can weigh, and the driver means the one around the
  * corner.
  */
-export function matchAll(lookups: Lookup[], local: Range[]): Map<number, Fit> {
-  const matches = new Map<number, Fit>();
+export function matchAll(lookups: Lookup[], local: Range[]): Matches {
+  const matches: Matches = { ids: [], fits: [] };
   if (lookups.some(({ cost }) => cost === 0)) return matches;
   const rarest = lookups.reduce((a, b) => (b.cost < a.cost ? b : a));
+  const known = new Set<number>();
   const fits = new Map<number, Fit>();
   /** `reach`: the one of the rarest lookup that lists the entity, or NOWHERE. Answers whether there are enough. */
   const take = (id: number, reach: number): boolean => {
-    if (matches.has(id)) return false;
+    if (known.has(id)) return false;
     let ways = 0;
     for (const lookup of lookups) {
       const way = wayTo(id, lookup.reaches, lookup === rarest ? reach : NOWHERE);
       if (way === NOWHERE) return false;
       ways = ways * WAYS + way;
     }
-    const fit = fits.get(ways) ?? fitOf(ways, lookups.length);
-    fits.set(ways, fit);
+    let fit = fits.get(ways);
+    if (!fit) {
+      fit = fitOf(ways, lookups.length);
+      fits.set(ways, fit);
+    }
     // A street is no find when only its settlement was named.
-    if (fit.direct) matches.set(id, fit);
-    return matches.size === MAX_MATCHES;
+    if (!fit.direct) return false;
+    known.add(id);
+    matches.ids.push(id);
+    matches.fits.push(fit);
+    return matches.ids.length === MAX_MATCHES;
   };
 
   const { reaches, cost } = rarest;

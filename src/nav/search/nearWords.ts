@@ -54,7 +54,7 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
       next = table.endOfAlike(word, depth);
       // Without a typo it is the word as typed, which the search finds anyway.
       if (isNear && distance > 0) {
-        near.starts.push(spell(table, word, depth));
+        near.starts.push(table.spell(word, depth));
         // Who types "Перем" is on the way to Перемоги and wants no провулок: such a word must be near as a whole.
         const isFar = (kind: number) => distances.toWord(table, kind, depth) > budget;
         near.spans.push(...without({ from: word, to: next }, table.kinds, isFar));
@@ -64,7 +64,7 @@ export function nearWords(table: WordTable, { text, prefix }: QueryToken, budget
       next = word + 1;
       const distance = distances.whole(length);
       if (!prefix && distance > 0 && distance <= budget) {
-        near.words.push(spell(table, word, length));
+        near.words.push(table.spell(word, length));
         near.spans.push({ from: word, to: next });
       }
     }
@@ -110,8 +110,21 @@ class Distances {
     const row = rows[depth];
     const end = start + depth;
     const lengths = lengthsAt(letters, start, end);
-    closest[depth] = Infinity;
+    const [before, above] = [rows[depth - 2], rows[depth - 1]];
+    const [lastButOne, last] = [letters[end - 2], letters[end - 1]];
+    let least = Infinity;
     for (let i = 0; i < row.length; i++) {
+      if (lengths.length === 1 && typed[i].length === 1) {
+        // As below, for the many letters that are one in Latin, too.
+        const letter = text[i - 1];
+        let distance = Math.min(above[i] + 1, row[i - 1] + 1, above[i - 1] + (letter === last ? 0 : 1));
+        if (depth > 1 && letter === lastButOne && text[i - 2] === last) {
+          distance = Math.min(distance, before[i - 2] + 1);
+        }
+        row[i] = distance;
+        if (distance < least) least = distance;
+        continue;
+      }
       let distance = depth + i;
       for (const inWord of lengths) distance = Math.min(distance, rows[depth - inWord][i] + 1);
       for (const inText of typed[i]) {
@@ -126,10 +139,11 @@ class Distances {
         }
       }
       row[i] = distance;
-      if (distance < closest[depth]) closest[depth] = distance;
+      if (distance < least) least = distance;
     }
+    closest[depth] = least;
     // A letter that has begun may yet replace what its first Latin letters cost.
-    let nearest = closest[depth];
+    let nearest = least;
     for (let back = begunAt(letters, start, end); back > 0; back--) {
       nearest = Math.min(nearest, closest[depth - back]);
     }
@@ -155,8 +169,4 @@ function without({ from, to }: Range, words: number[], isOut: (word: number) => 
   }
   if (start < to) left.push({ from: start, to });
   return left;
-}
-
-function spell({ offsets, letters }: WordTable, word: number, length: number): string {
-  return String.fromCharCode(...letters.subarray(offsets[word], offsets[word] + length));
 }

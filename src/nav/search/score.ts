@@ -1,17 +1,18 @@
 import { STOPWORDS } from './fold';
 import type { Fit, Lookup } from './match';
-import type { NearWords } from './nearWords';
 import { asksForKind } from './placeKinds';
 import type { QueryToken } from './query';
 import type { Entity, SearchFile } from './searchFile';
 import { EntityKind, NONE } from './searchFormat';
 import { streetKind } from './streetKinds';
 
-/** What a query says, beside the bits of a fit: the words that must fit, with their typos, and all of them. */
+/** What a query says, beside the bits of a fit: the words that must fit, and all of them. */
 export interface ScoredQuery {
   required: QueryToken[];
-  near: NearWords[];
   tokens: QueryToken[];
+  /** Other forms of its words, what else they may mean by a typo, and the beginnings of such words. */
+  alike: ReadonlySet<string>;
+  alikeStarts: string[];
   /** The other forms of each word that must fit. */
   forms: string[][];
   /** Kinds of streets that it names. */
@@ -20,10 +21,12 @@ export interface ScoredQuery {
 }
 
 export function scoredQuery(tokens: QueryToken[], required: QueryToken[], lookups: Lookup[]): ScoredQuery {
+  const alike = lookups.flatMap(({ forms, near }) => [forms, ...near]);
   return {
     required,
     tokens,
-    near: lookups.flatMap(({ forms, near }) => [forms, ...near]),
+    alike: new Set(alike.flatMap(({ words }) => words)),
+    alikeStarts: alike.flatMap(({ starts }) => starts),
     forms: lookups.map(({ forms }) => forms.words),
     kinds: tokens.flatMap(({ text, optional }) => (optional && streetKind(text)) || []),
     initials: tokens.flatMap(({ text, initial }) => (initial ? text : [])),
@@ -50,49 +53,67 @@ export function fitScore({ direct, via, typo, twoTypos }: Fit): number {
   );
 }
 
-/** Points for how well an entity's names fit the words of a query. */
+const NO_WORDS: string[] = [];
+
+/** Points for how well an entity's names fit the words of a query. Hundreds are read for each letter typed. */
 export function score(file: SearchFile, entity: Entity, fit: Fit, query: ScoredQuery): number {
-  const localWords = file.wordsOf(entity.nameAt);
-  const words = entity.nameEnAt === NONE ? localWords : [...localWords, ...file.wordsOf(entity.nameEnAt)];
-  const named = () => query.required.filter((_, k) => fit.direct & (1 << k)).map(({ text }) => text);
-  // Who asks for a pharmacy wants the nearest, whether or not its name tells what it is.
-  const isAnswer = entity.kind === EntityKind.poi && asksForKind(file.string(entity.tagAt), named());
+  const { required, kinds, initials } = query;
+  const words = file.wordsOf(entity.nameAt);
+  const wordsEn = entity.nameEnAt === NONE ? NO_WORDS : file.wordsOf(entity.nameEnAt);
+  const isAnswer = entity.kind === EntityKind.poi && isAskedFor(file.string(entity.tagAt), fit, required);
   let points = kindScore(entity);
   // Who types "Одеська" wants that street, and not the large city that it resembles.
   if (entity.kind === EntityKind.place && fit.typo & fit.direct) points /= 2;
-  query.required.forEach((token, k) => {
+  for (let k = 0; k < required.length; k++) {
+    const { text, prefix } = required[k];
     const bit = 1 << k;
     if (fit.twoTypos & bit) points -= SECOND_TYPO;
     if (fit.via & bit) points += fit.typo & bit ? 2 : 5;
     else if (fit.typo & bit) points += 3;
     else if (fit.inflected & bit) points += INFLECTED;
-    else if (isAnswer || words.includes(token.text)) points += 10;
-    else if (token.prefix && words.some(word => word.startsWith(token.text))) points += 7;
-    else if (query.forms[k].some(form => words.includes(form))) points += INFLECTED;
+    else if (isAnswer || words.includes(text) || wordsEn.includes(text)) points += 10;
+    else if (prefix && (anyStartsWith(words, text) || anyStartsWith(wordsEn, text))) points += 7;
+    else if (query.forms[k].some(form => words.includes(form) || wordsEn.includes(form))) points += INFLECTED;
     // It is listed under a word that stands in none of its names.
     else points += 6;
-  });
-  const { kinds, initials } = query;
-  if (kinds.length > 0 && localWords.some(word => kinds.includes(streetKind(word) ?? ''))) {
-    points += SAME_KIND;
   }
-  const initialed = initials.length > 0 ? localWords.filter(word => startsWithAny(word, initials)) : [];
-  if (initialed.length > 0) points += SAME_INITIAL;
-  const extra = localWords.filter(
-    word => !STOPWORDS.has(word) && !isCovered(word, query) && !initialed.includes(word),
-  ).length;
+  let isInitialed = false;
+  let isOfKind = false;
+  let extra = 0;
+  for (const word of words) {
+    if (kinds.length > 0 && kinds.includes(streetKind(word) ?? '')) isOfKind = true;
+    if (startsWithAny(word, initials)) isInitialed = true;
+    else if (!STOPWORDS.has(word) && !isCovered(word, query)) extra++;
+  }
+  if (isOfKind) points += SAME_KIND;
+  if (isInitialed) points += SAME_INITIAL;
   return points + (isAnswer || extra === 0 ? 6 : -0.5 * extra);
 }
 
-function isCovered(word: string, { tokens, near }: ScoredQuery): boolean {
-  return (
-    tokens.some(({ text, prefix }) => word === text || (prefix && word.startsWith(text))) ||
-    near.some(({ words, starts }) => words.includes(word) || startsWithAny(word, starts))
+/** Who asks for a pharmacy wants the nearest, whether or not its name tells what it is. */
+function isAskedFor(tag: string, fit: Fit, required: QueryToken[]): boolean {
+  const named = required.filter((_, k) => fit.direct & (1 << k));
+  return asksForKind(
+    tag,
+    named.map(({ text }) => text),
   );
 }
 
+function isCovered(word: string, { tokens, alike, alikeStarts }: ScoredQuery): boolean {
+  for (const { text, prefix } of tokens) {
+    if (word === text || (prefix && word.startsWith(text))) return true;
+  }
+  return alike.has(word) || startsWithAny(word, alikeStarts);
+}
+
+function anyStartsWith(words: string[], start: string): boolean {
+  for (const word of words) if (word.startsWith(start)) return true;
+  return false;
+}
+
 function startsWithAny(word: string, starts: string[]): boolean {
-  return starts.some(start => word.startsWith(start));
+  for (const start of starts) if (word.startsWith(start)) return true;
+  return false;
 }
 
 /** Cities 28, the smallest settlements 4, streets 6 to 10, anything else 3. */

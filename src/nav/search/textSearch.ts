@@ -3,7 +3,7 @@ import { haversineM } from '../geo/geodesy';
 import { once } from './answerCache';
 import type { Entrances } from './entrances';
 import { foldHouse } from './fold';
-import { type Fit, type Lookup, lookUp, matchAll } from './match';
+import { type Fit, type Lookup, lookUp, type Matches, matchAll } from './match';
 import {
   houseKey,
   parseQuery,
@@ -205,10 +205,12 @@ export class TextSearch {
     if (required.length === 0) return [];
     const fitting = required.map(token => lookups.get(token)!);
     const matches = matchAll(fitting, local);
-    const { weights, isWellTyped } = this.weigh(matches, house !== null, penaltyOf);
+    const weights = this.weigh(matches, house !== null, penaltyOf);
+    const isWellTyped = matches.fits.some(({ typo }) => typo === 0);
     const query = scoredQuery(tokens, required, fitting);
-    return heaviest(matches, weights, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(([id, fit]) => {
-      const entity = this.file.entity(id);
+    return heaviest(weights, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(i => {
+      const fit = matches.fits[i];
+      const entity = this.file.entity(matches.ids[i]);
       const points = score(this.file, entity, fit, query) - (isWellTyped && fit.typo ? RESEMBLES : 0);
       const there = points - penaltyOf(entity);
       if (!house) return { entity, house: null, score: there };
@@ -226,27 +228,24 @@ export class TextSearch {
 
   /** Tells in the order of the matches whose names are worth reading. */
   private weigh(
-    matches: Map<number, Fit>,
+    { ids, fits }: Matches,
     needsHouse: boolean,
     penaltyOf: (place: LatLon) => number,
-  ): { weights: Float64Array; isWellTyped: boolean } {
-    const weights = new Float64Array(matches.size);
-    let isWellTyped = false;
+  ): Float64Array {
+    const weights = new Float64Array(ids.length);
     let last: Fit | null = null;
     let lastScore = 0;
-    let i = 0;
-    for (const [id, fit] of matches) {
+    for (let i = 0; i < ids.length; i++) {
       // Most fit like the one before.
-      if (fit !== last) {
-        last = fit;
-        lastScore = fitScore(fit);
-        isWellTyped ||= fit.typo === 0;
+      if (fits[i] !== last) {
+        last = fits[i];
+        lastScore = fitScore(last);
       }
-      const entity = this.file.entity(id);
+      const entity = this.file.entity(ids[i]);
       const isOut = needsHouse && !mayHaveHouse(entity);
-      weights[i++] = isOut ? NO_HOUSE : lastScore + kindScore(entity) - penaltyOf(entity);
+      weights[i] = isOut ? NO_HOUSE : lastScore + kindScore(entity) - penaltyOf(entity);
     }
-    return { weights, isWellTyped };
+    return weights;
   }
 
   /** The houses of the wanted number, and then those whose number only begins with it. */
@@ -300,14 +299,17 @@ function mayHaveHouse({ naddr, kind }: Entity): boolean {
 
 const { compare } = new Intl.Collator();
 
-/** The matches with the largest weights; of equal ones those that come first. */
-function heaviest(matches: Map<number, Fit>, weights: Float64Array, count: number): [number, Fit][] {
-  const least = weights.toSorted()[Math.max(0, weights.length - count)];
-  let room = count - weights.filter(weight => weight > least).length;
-  return [...matches].filter((_, i) => {
-    if (weights[i] !== least) return weights[i] > least;
-    return least !== NO_HOUSE && room-- > 0;
-  });
+/** Where the largest weights stand, in order; of equal ones the first. */
+function heaviest(weights: Float64Array, count: number): number[] {
+  const sorted = weights.toSorted();
+  const least = sorted[Math.max(0, sorted.length - count)];
+  let room = count;
+  for (let i = sorted.length - 1; sorted[i] > least; i--) room--;
+  const places: number[] = [];
+  for (let i = 0; i < weights.length; i++) {
+    if (weights[i] > least || (weights[i] === least && least !== NO_HOUSE && room-- > 0)) places.push(i);
+  }
+  return places;
 }
 
 /** Puts the wanted entrance of the best fitting address before that address. */

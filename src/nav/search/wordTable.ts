@@ -81,6 +81,12 @@ export class WordTable {
     return other;
   }
 
+  /** A word's first letters, all of them unless told otherwise. */
+  spell(word: number, length = this.offsets[word + 1] - this.offsets[word]): string {
+    const start = this.offsets[word];
+    return String.fromCharCode(...this.letters.subarray(start, start + length));
+  }
+
   private areAlike(a: number, b: number, count: number): boolean {
     const { offsets, letters } = this;
     if (offsets[b + 1] - offsets[b] < count) return false;
