@@ -12,6 +12,8 @@ import { table } from './table';
 const NAMES = 12;
 /** Longer than the search waits, so that every letter is searched for. */
 const LETTER_EVERY_MS = 400;
+/** Nobody types before having seen the screen. */
+const LOOK_MS = 1500;
 
 /** What each letter typed on the route screen costs the main thread, with the streets of a whole country there. */
 export default async function typing(): Promise<void> {
@@ -28,6 +30,7 @@ export default async function typing(): Promise<void> {
     await buttonIn(page, 'Route').click();
     const field = page.getByRole('textbox').filter(SEEN);
     await field.click();
+    await page.waitForTimeout(LOOK_MS);
 
     const session = await page.context().newCDPSession(page);
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });

@@ -14,7 +14,7 @@ import { requestPlacing } from '../home/placingRequest';
 import { PlaceCard, type PlaceExit } from './PlaceCard';
 import { PlaceSuggestions } from './PlaceSuggestions';
 import { PullInTiles } from './PullInTiles';
-import { useReadAhead, useSearchRegion } from './regionInUse';
+import { useReadyIndex, useSearchRegion } from './regionInUse';
 import { SearchResults } from './SearchResults';
 import { TripSection } from './TripSection';
 import { type PickMode, usePicking } from './usePicking';
@@ -52,7 +52,7 @@ function RouteContent({ mode, q = '', onDragging }: RouteContentProps) {
   const { push, back } = useScreens();
   const { route, stopRoute } = useRoute();
   const region = useSearchRegion();
-  useReadAhead(region.index);
+  useReadyIndex(region.index);
   const pick = usePicking(mode);
   const [text, setText] = useState(q);
   const [card, setCard] = useState(() => (q || mode !== 'destination' ? null : unreached(route)));

@@ -3,6 +3,7 @@ import type { Language } from '../../i18n/languages';
 import { type Translate, useT } from '../../i18n/provider';
 import type { Place } from '../../nav/search/place';
 import type { SearchIndex } from '../../nav/search/searchIndex';
+import { nowMs } from '../../platform/clock';
 import { type Bounds, inBounds } from '../../providers/places';
 import { destinations } from '../../services/navigation/destinations';
 import { installedRegion } from '../../services/offline-map/installedMaps';
@@ -22,22 +23,29 @@ export function useSearchIndex(): SearchIndex | null {
 }
 
 /** When a screen has come in. */
-const READ_AHEAD_AFTER_MS = 500;
-const STEP_EVERY_MS = 20;
+const READY_AFTER_MS = 500;
+/** Then so much of the time is spent on it: no finger notices. */
+const BUSY_MS = 4;
+const PAUSE_MS = 16;
 
-/** Gets an index ready for the first letter while nothing is typed yet, in steps that no finger notices. */
-export function useReadAhead(index: SearchIndex | null): void {
+/** Gets an index ready for the first letter while nothing is typed yet. */
+export function useReadyIndex(index: SearchIndex | null): void {
   useEffect(() => {
     if (!index) return;
-    const steps = index.readAhead();
-    const step = () => {
+    const steps = index.getReady();
+    const goOn = () => {
+      const until = nowMs() + BUSY_MS;
       try {
-        if (!steps.next().done) timer = setTimeout(step, STEP_EVERY_MS);
+        while (!steps.next().done) {
+          if (nowMs() < until) continue;
+          timer = setTimeout(goOn, PAUSE_MS);
+          return;
+        }
       } catch {
         // The search itself tells of a damaged file.
       }
     };
-    let timer = setTimeout(step, READ_AHEAD_AFTER_MS);
+    let timer = setTimeout(goOn, READY_AFTER_MS);
     return () => clearTimeout(timer);
   }, [index]);
 }

@@ -39,9 +39,9 @@ export class SearchIndex {
     return this.stops !== null;
   }
 
-  /** For when a search is to be expected: each step reads a little of what the first one would wait for. */
-  readAhead(): Iterator<void> {
-    return this.texts.readAhead();
+  /** For when a search is to be expected: each step does a little of what the first one would wait for. */
+  getReady(): Iterator<void> {
+    return this.texts.getReady();
   }
 
   /** Settlements, streets, places and addresses by what a driver types, best first. */

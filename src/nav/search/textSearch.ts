@@ -86,6 +86,8 @@ export class TextSearch {
   private readonly words = once(() => new WordTable(this.file));
   /** What the words typed last led to: with the next letter most of them come again. The latest is at the end. */
   private readonly lookups = new Map<string, Lookup>();
+  /** Nobody rehearses any more once the driver types. */
+  private isUsed = false;
 
   constructor(
     private readonly file: SearchFile,
@@ -93,16 +95,44 @@ export class TextSearch {
     private readonly entrances: Entrances,
   ) {}
 
-  /** Reads in short steps what the first search would otherwise wait for. */
-  *readAhead(): Generator<void> {
+  /** Does in short steps what the first search would otherwise wait for. */
+  *getReady(): Generator<void> {
     this.words();
     yield;
     yield* this.settlements.readAhead();
     yield* this.file.readAhead();
+    yield* this.rehearse();
+  }
+
+  /**
+   * The first searches take ten times as long as later ones, until the engine has compiled them. So words are looked
+   * for that nobody has asked for: first those that resemble the fewest others, which takes the least.
+   */
+  private *rehearse(): Generator<void> {
+    // These lead nowhere, which takes all rules for reading them.
+    for (const text of ['ж', 'ж 1']) {
+      this.answer(text);
+      yield;
+    }
+    const words = this.words();
+    const near = this.file.entity(0);
+    const initials = Array.from('abcdefghijklmnopqrstuvwxyz', letter => words.beginningWith(letter));
+    const sizeOf = ({ from, to }: Range) => to - from;
+    for (const { from, to } of initials.sort((a, b) => sizeOf(a) - sizeOf(b))) {
+      if (this.isUsed) return;
+      if (from === to) continue;
+      this.answer(words.spell((from + to) >> 1), { near });
+      yield;
+    }
   }
 
   /** The best finds first. */
   search(text: string, options: SearchOptions = {}): SearchResult[] {
+    this.isUsed = true;
+    return this.answer(text, options);
+  }
+
+  private answer(text: string, options: SearchOptions = {}): SearchResult[] {
     const typed = tidyApostrophes(text);
     // The last one takes the last word for finished: it may be short and misspelt.
     const readings = [() => typed, () => reread(typed), () => `${reread(typed)} `];
