@@ -16,11 +16,13 @@ it('draws what is far down only when the driver has stopped typing', () => {
   const pass = (ms: number) => act(() => vi.advanceTimersByTime(ms));
   for (let letter = 0; letter < 5; letter++) {
     pass(400);
-    expect(screen.result.current).toBe(10);
+    expect(screen.result.current).toBe(7);
     screen.rerender({ places: found() });
   }
-  pass(1000);
-  expect(screen.result.current).toBe(25);
+  pass(600);
+  expect(screen.result.current).toBe(14);
+  for (let step = 0; step < 5; step++) pass(50);
+  expect(screen.result.current).toBe(28);
   screen.rerender({ places: found() });
-  expect(screen.result.current).toBe(10);
+  expect(screen.result.current).toBe(7);
 });

@@ -1,20 +1,23 @@
 import { useEffect, useState } from 'react';
 
-/** More than fit on a phone's screen. */
-const FIRST_ROWS = 10;
+/** As many as a phone shows above its keyboard. */
+const FIRST_ROWS = 7;
 const REST_MS = 600;
+const NEXT_AFTER_MS = 50;
 
 /**
- * Each letter typed brings other places, and most of them would be drawn below the screen's edge. Answers with how many
- * are worth drawing: all of them once the driver has stopped typing.
+ * Each letter typed brings other places, and most of them would be drawn where nobody sees them. Answers with how many
+ * are worth drawing: once the driver has stopped typing some more at a time, so that no finger has to wait.
  */
 export function useFirstRows(places: readonly unknown[]): number {
-  const [rested, setRested] = useState<readonly unknown[] | null>(null);
-  const isLong = places.length > FIRST_ROWS;
+  const [drawn, setDrawn] = useState({ places, count: FIRST_ROWS });
+  const count = drawn.places === places ? drawn.count : FIRST_ROWS;
+  const isLong = places.length > count;
   useEffect(() => {
     if (!isLong) return;
-    const timer = setTimeout(() => setRested(places), REST_MS);
+    const more = () => setDrawn({ places, count: count + FIRST_ROWS });
+    const timer = setTimeout(more, count === FIRST_ROWS ? REST_MS : NEXT_AFTER_MS);
     return () => clearTimeout(timer);
-  }, [places, isLong]);
-  return rested === places ? places.length : FIRST_ROWS;
+  }, [places, count, isLong]);
+  return count;
 }
