@@ -5,11 +5,15 @@ import { demoSearch } from '../../../maps/demo';
 import { I18nProvider } from '../../i18n/provider';
 import { memorySource } from '../../nav/mapmatch/graph/byteSource';
 import { SearchIndex } from '../../nav/search/searchIndex';
+import { observable } from '../../platform/observable';
+import type { Searchable } from './placeSearch';
 import { usePlaceFinder } from './usePlaceFinder';
 
 const file = demoSearch();
 const openIndex = () => new SearchIndex(memorySource(file));
 const near = () => null;
+const CITY = { id: 'kyiv', title: 'Київ', detail: null, lat: 50.45, lon: 30.52 };
+const POINT = { ...CITY, id: 'point', title: 'Selected location' };
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -19,46 +23,70 @@ afterEach(() => {
 });
 
 function openFinder() {
+  const typed = observable('');
+  const regionOf = (index: SearchIndex | null): Searchable => ({
+    index,
+    cities: [CITY],
+    pointAt: text => (text === '46.45, 30.75' ? POINT : null),
+  });
   const index = openIndex();
+  let draws = 0;
   const hook = renderHook(
-    ({ index, query }: { index: SearchIndex; query: string }) => usePlaceFinder(index, query, near),
-    { initialProps: { index, query: '' }, wrapper: I18nProvider },
+    region => {
+      draws++;
+      return usePlaceFinder(typed, region, near);
+    },
+    { initialProps: regionOf(index), wrapper: I18nProvider },
   );
-  const shown = () => {
-    const { places, settled } = hook.result.current;
-    return [places[0]?.title ?? null, settled];
-  };
   return {
     index,
-    type: (query: string, inIndex = index) => hook.rerender({ index: inIndex, query }),
+    type: (text: string) => act(() => typed.set(text)),
     wait: (ms: number) => act(() => vi.advanceTimersByTime(ms)),
-    shown,
+    search: (index: SearchIndex | null) => hook.rerender(regionOf(index)),
+    /** The first place; "none" when there is none, "?" while it isn't known. */
+    shown: () => {
+      const { places } = hook.result.current;
+      return places ? (places[0]?.title ?? 'none') : '?';
+    },
+    draws: () => draws,
   };
 }
 
 it('keeps what was found while the driver types on, and misses nothing before it has looked', () => {
-  const { type, wait, shown } = openFinder();
+  const { type, wait, shown, draws } = openFinder();
   type('Генуез');
   wait(119);
-  expect(shown()).toEqual([null, false]);
+  expect(shown()).toBe('?');
   wait(1);
-  expect(shown()).toEqual(['Генуезька вулиця', true]);
+  expect(shown()).toBe('Генуезька вулиця');
+  const drawn = draws();
   type('Генуезкк');
   type('Фффффф');
-  expect(shown()).toEqual(['Генуезька вулиця', false]);
+  expect(shown()).toBe('Генуезька вулиця');
+  expect(draws()).toBe(drawn);
   wait(120);
-  expect(shown()).toEqual([null, true]);
+  expect(shown()).toBe('none');
+  type('Ффффффф');
+  expect(shown()).toBe('?');
 });
 
-it('drops it at once for an empty field or another region, also while a search waits', () => {
-  const { type, wait, shown } = openFinder();
+it('drops it at once for coordinates, which are a place by themselves, and for another region', () => {
+  const { type, wait, search, shown } = openFinder();
   type('Генуез');
   wait(120);
-  type('Генуез', openIndex());
-  expect(shown()).toEqual([null, false]);
-  type(' ');
+  type('46.45, 30.75');
+  expect(shown()).toBe(POINT.title);
+  type('Генуез');
+  expect(shown()).toBe('?');
+  wait(120);
+  search(openIndex());
+  expect(shown()).toBe('?');
+  wait(120);
+  expect(shown()).toBe('Генуезька вулиця');
+  type('Київ');
+  search(null);
   wait(500);
-  expect(shown()[0]).toBeNull();
+  expect(shown()).toBe(CITY.title);
 });
 
 it('takes a damaged file for an empty one', () => {
@@ -69,6 +97,6 @@ it('takes a damaged file for an empty one', () => {
   });
   type('Генуез');
   wait(120);
-  expect(shown()).toEqual([null, true]);
+  expect(shown()).toBe('none');
   expect(warn).toHaveBeenCalledWith('search: short read');
 });

@@ -1,50 +1,61 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useT } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import type { Place } from '../../nav/search/place';
-import type { SearchResult } from '../../nav/search/results';
-import type { SearchIndex } from '../../nav/search/searchIndex';
-import { findResults, resultPlace } from './placeSearch';
+import type { Observable } from '../../platform/observable';
+import { findResults, resultPlace, type Searchable, type TextSearch, textSearch } from './placeSearch';
 
 /** Between the last keystroke and the search. */
 const SEARCH_AFTER_MS = 120;
 
-/** What was found, with what it was found in and for. */
-interface Search {
-  index: SearchIndex | null;
-  query: string;
-  results: SearchResult[];
-}
-
-const NOTHING: Search = { index: null, query: '', results: [] };
-
 export interface Found {
-  /** While the driver types on, still those of the words before. */
-  places: Place[];
-  /** They belong to exactly this query. */
-  settled: boolean;
+  within: TextSearch['within'];
+  /** While the driver types on, still those of the text before. Null: it hasn't been looked for them yet. */
+  places: Place[] | null;
 }
 
-/** Searches the index for a text as it is being typed. `near` is asked when the search begins. */
-export function usePlaceFinder(index: SearchIndex | null, query: string, near: () => LatLon | null): Found {
+const NOT_YET: Found = { within: 'index', places: null };
+
+/**
+ * Looks for a text as it is being typed. A letter draws nothing again by itself, only what it leads to. `near` is asked
+ * when a search begins.
+ */
+export function usePlaceFinder(
+  typed: Observable<string>,
+  region: Searchable,
+  near: () => LatLon | null,
+): Found {
   const { language, t } = useT();
-  const [search, setSearch] = useState(NOTHING);
-  const isBlank = !query.trim();
-  const isOutdated = search !== NOTHING && (isBlank || search.index !== index);
-  if (isOutdated) setSearch(NOTHING);
-
+  const [found, setFound] = useState(NOT_YET);
   useEffect(() => {
-    if (!index || isBlank) return;
-    const timer = setTimeout(() => {
-      setSearch({ index, query, results: findResults(index, query, near()) });
-    }, SEARCH_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [index, query, isBlank, near]);
-
-  const { results } = isOutdated ? NOTHING : search;
-  const places = useMemo(
-    () => results.map(result => resultPlace(result, language, t)),
-    [results, language, t],
-  );
-  return { places, settled: !isOutdated && search.query === query };
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let shown = NOT_YET;
+    const show = (next: Found) => {
+      shown = next;
+      setFound(next);
+    };
+    const look = () => {
+      clearTimeout(timer);
+      const search = textSearch(typed.get(), region);
+      if (search.within !== 'index') {
+        show(search);
+        return;
+      }
+      const { index, query, within } = search;
+      // That nothing was found was said of another text.
+      if (shown.within !== within || !shown.places?.length) show(NOT_YET);
+      timer = setTimeout(() => {
+        const places = findResults(index, query, near()).map(result => resultPlace(result, language, t));
+        show({ within, places });
+      }, SEARCH_AFTER_MS);
+    };
+    look();
+    const unsubscribe = typed.subscribe(look);
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+      setFound(NOT_YET);
+    };
+  }, [typed, region, near, language, t]);
+  return found;
 }
