@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { Place } from '../nav/search/place';
+import { PlatformError } from '../platform/errors';
 import { memoryStore } from '../platform/kvStore';
 import { inBounds, PlacesStore } from './places';
 
@@ -61,6 +62,21 @@ it('is there again after a restart, without the entrances', () => {
     saved: [{ ...kept, kind: 'home', savedAt: 1 }],
     recent: [{ ...kept, usedAt: 2 }],
   });
+});
+
+it('changes nothing that a full disk cannot keep, but remembers where the driver went', () => {
+  const stored = new Map<string, string>();
+  const { places, titles, recent } = openStore(stored);
+  places.save(place('Дім'), 'home');
+  stored.set = () => {
+    throw new PlatformError('space', 'full');
+  };
+  expect(() => places.save(place('Офіс', 500), 'work')).toThrow('full');
+  expect(titles()).toEqual(['home Дім']);
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  places.addRecent(place('Офіс', 500));
+  expect(recent()).toEqual(['Офіс']);
+  expect(warn).toHaveBeenCalledOnce();
 });
 
 it.each<[stored: unknown, titles: string[]]>([

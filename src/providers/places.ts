@@ -52,7 +52,10 @@ const RECENT: Fields<RecentPlace> = { ...PLACE, usedAt: [isNumber, 0] };
 
 const { compare } = new Intl.Collator();
 
-/** The driver's own places, kept in the key-value store. */
+/**
+ * The driver's own places, kept in the key-value store. What can't be kept there isn't changed either, and the call
+ * throws the store's error.
+ */
 export class PlacesStore {
   private readonly changed = new Emitter();
   private snapshot: PlacesSnapshot;
@@ -71,19 +74,24 @@ export class PlacesStore {
 
   readonly subscribe = (listener: () => void): Unsubscribe => this.changed.on(listener);
 
+  /** A full disk costs the place its life after a restart, and nobody the way there. */
   addRecent(place: Place): void {
     const entry = { ...plain(place), usedAt: this.now() };
     const others = this.snapshot.recent.filter(other => !isSame(other, entry));
-    this.change({ recent: [entry, ...others].slice(0, MAX_RECENT) });
+    const recent = [entry, ...others].slice(0, MAX_RECENT);
+    try {
+      this.store.setJson(KEYS.recent, recent);
+    } catch (error) {
+      console.warn(`recent places not kept: ${(error as Error).message}`);
+    }
+    this.show({ recent });
   }
 
   removeRecent(id: string): void {
     this.change({ recent: this.snapshot.recent.filter(other => other.id !== id) });
   }
 
-  clearRecent(): void {
-    this.change({ recent: [] });
-  }
+  readonly clearRecent = (): void => this.change({ recent: [] });
 
   /** There is one home and one work; a place is saved once. */
   save(place: Place, kind: SavedKind): void {
@@ -113,9 +121,13 @@ export class PlacesStore {
   }
 
   private change(change: Partial<PlacesSnapshot>): void {
-    this.snapshot = { ...this.snapshot, ...change };
     if (change.saved) this.store.setJson(KEYS.saved, change.saved);
     if (change.recent) this.store.setJson(KEYS.recent, change.recent);
+    this.show(change);
+  }
+
+  private show(change: Partial<PlacesSnapshot>): void {
+    this.snapshot = { ...this.snapshot, ...change };
     this.changed.emit();
   }
 }

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { languagePreference } from '../../i18n/language';
 import { I18nProvider } from '../../i18n/provider';
 import { fake as dialogs } from '../../platform/dialogs.memory';
+import { PlatformError } from '../../platform/errors';
+import { fake as keyValue } from '../../platform/keyValue.memory';
 import { PositionProvider } from '../../providers/position';
 import { takeHeldRoute } from '../../services/navigation/routeWithoutAdapter';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
@@ -22,7 +24,11 @@ beforeEach(() => {
   dialogs.reset();
   takeHeldRoute();
 });
-afterEach(cleanup);
+afterEach(() => {
+  keyValue.reset();
+  vi.restoreAllMocks();
+  cleanup();
+});
 
 interface Trip extends Partial<Pick<RouteSnapshot, 'status' | 'failure'>> {
   destination?: { id: string };
@@ -98,4 +104,15 @@ it('stays and says why when the trip takes no other stop', () => {
   openCard({}, { hasRoom: false });
   press('Add as a stop');
   expect([told, dialogs.alerts[0].message]).toEqual([[], 'You can add up to 5 stops to a route.']);
+});
+
+it('leads there also when the phone is full, and says that nothing more is kept', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  openCard(null);
+  keyValue.failWrites(new PlatformError('space', 'full'));
+  press('Home');
+  expect(dialogs.alerts[0].message).toContain('Not enough free space');
+  expect(screen.queryByText('Saved as Home')).toBeNull();
+  press('Start guidance');
+  expect(told).toEqual([['start', 'house', 'House'], 'map']);
 });

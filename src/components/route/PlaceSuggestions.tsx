@@ -7,7 +7,7 @@ import { ScreenNote } from '../../theme/section';
 import { useDetours } from './detours';
 import { PlaceSection, type PlaceSectionProps } from './PlaceSection';
 import type { SearchRegion } from './regionInUse';
-import { SAVED_ICON } from './savedPlaces';
+import { changePlaces, SAVED_ICON } from './savedPlaces';
 
 export interface PlaceSuggestionsProps
   extends Pick<PlaceSectionProps, 'mode' | 'onPick' | 'flashId' | 'onFlashed'> {
@@ -51,7 +51,7 @@ export function PlaceSuggestions({ region, flashId, onFlashed, ...rows }: PlaceS
         />
       )}
       {rows.mode === 'destination' && recentHere.length > 0 && (
-        <ScreenLink label={t('clearRecent')} onPress={() => places.clearRecent()} />
+        <ScreenLink label={t('clearRecent')} onPress={() => changePlaces(places.clearRecent)} />
       )}
       {!isAdding && (
         <PlaceSection

@@ -1,5 +1,8 @@
 import { useState } from 'react';
+import { appStrings } from '../../i18n/provider';
 import type { Place } from '../../nav/search/place';
+import { showAlert } from '../../platform/dialogs';
+import { PlatformError } from '../../platform/errors';
 import type { IconName } from '../../platform/symbolIcon';
 import { places, type SavedKind, type SavedPlace, usePlaces } from '../../providers/places';
 
@@ -23,6 +26,19 @@ export interface SaveChange {
   before: readonly SavedPlace[];
 }
 
+/** Changes the driver's places. False: the phone has no room for that, and the driver has been told. */
+export function changePlaces(change: () => void): boolean {
+  try {
+    change();
+    return true;
+  } catch (error) {
+    if (!(error instanceof PlatformError) || error.kind !== 'space') throw error;
+    const { t } = appStrings();
+    showAlert(t('placesNotKept'), t('placesNoSpace'), undefined, { cancelable: true });
+    return false;
+  }
+}
+
 /** Saves one place, removes it, and takes the last of these steps back. */
 export function useSaving(place: Place) {
   const { saved } = usePlaces();
@@ -34,17 +50,17 @@ export function useSaving(place: Place) {
       const own = places.savedAt(place);
       const replaced =
         kind === 'favorite' ? undefined : saved.find(other => other.kind === kind && other !== own);
-      places.save(place, kind);
+      if (!changePlaces(() => places.save(place, kind))) return;
       setChange({ kind, replaced: replaced?.title, before: saved });
       savedLast = place.id;
     },
     remove() {
-      places.unsave(place);
+      if (!changePlaces(() => places.unsave(place))) return;
       setChange({ kind: null, before: saved });
       savedLast = null;
     },
     undo() {
-      if (change) places.restoreSaved(change.before);
+      if (change && !changePlaces(() => places.restoreSaved(change.before))) return;
       setChange(null);
       savedLast = null;
     },

@@ -48,6 +48,8 @@ export const placesEn = {
   savedAsWork: 'Saved as Work',
   savedPlace: 'Saved',
   removeSaved: 'Remove',
+  placesNotKept: 'Not changed',
+  placesNoSpace: 'Not enough free space. Free some up and try again.',
 
   // Quick picks
   addedAsHome: 'Added to quick picks as Home',

@@ -51,6 +51,8 @@ export const placesUk = {
   savedAsWork: 'Збережено як «Робота»',
   savedPlace: 'Збережено',
   removeSaved: 'Прибрати',
+  placesNotKept: 'Не змінено',
+  placesNoSpace: 'Бракує вільного місця. Звільніть його і спробуйте ще раз.',
 
   // Quick picks
   addedAsHome: 'Додано до швидкого доступу як «Дім»',
