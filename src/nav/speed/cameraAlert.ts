@@ -67,7 +67,7 @@ export class CameraAlert {
   /** `sightings`: nearest first. `looked`: the car's road is known, so what is not among them is not ahead. */
   update(
     sightings: readonly Sighting[],
-    speedMps: number,
+    speedMps: number | undefined,
     nowMs: number,
     looked: boolean,
     position: LatLon,
@@ -101,7 +101,7 @@ export class CameraAlert {
   }
 
   /** Brings the shown camera up to date, or ends it. */
-  private follow(valid: readonly Sighting[], speedMps: number, nowMs: number): void {
+  private follow(valid: readonly Sighting[], speedMps: number | undefined, nowMs: number): void {
     const { shown } = this;
     if (!shown) return;
     const sighting = valid.find(({ camera }) => camera.id === shown.camera.id);
@@ -113,10 +113,10 @@ export class CameraAlert {
       shown.seenMs = nowMs;
       return;
     }
-    shown.distanceM = Math.max(0, shown.distanceM - speedMps * sinceUpdateS);
+    shown.distanceM = Math.max(0, shown.distanceM - (speedMps ?? 0) * sinceUpdateS);
     if (this.blindSinceMs !== null) {
       if (elapsedMs(this.blindSinceMs, nowMs) > BLIND_MS) this.end(nowMs);
-    } else if (speedMps < MOVING_MPS) {
+    } else if (speedMps !== undefined && speedMps < MOVING_MPS) {
       shown.seenMs = nowMs;
     } else if (shown.distanceM <= PASSED_M || elapsedMs(shown.seenMs, nowMs) > UNSEEN_MS) {
       this.end(nowMs);

@@ -119,6 +119,18 @@ it('takes up a lost camera where it left off, and changes to another only when t
   expect(see(50)).toBeNull();
 });
 
+it('lets go of a passed camera also when nobody knows how fast the car is', () => {
+  const alert = new CameraAlert();
+  const see = (nowS: number, speedMps: number | undefined, ...distancesM: number[]) => {
+    const sightings = distancesM.map(distanceM => ({ camera: camera(1), distanceM, share: 1 }));
+    return alert.update(sightings, speedMps, nowS * 1000, true, POINT);
+  };
+  see(1, 20, 60);
+  expect(see(3, 20, 20)).toMatchObject({ id: 1 });
+  expect(see(4, undefined, 10)).toMatchObject({ id: 1 });
+  expect(see(5, undefined)).toBeNull();
+});
+
 it('finds the cameras that measuring each of them finds', () => {
   const random = new Rng(3);
   const cameras = Array.from({ length: 400 }, (_, id) => ({

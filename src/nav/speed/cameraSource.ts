@@ -50,7 +50,7 @@ export class CameraSource {
   /** `weights`: where the map matcher sees the car, while it runs. */
   at(position: DotOnRoads, nowMs: number, weights?: RoadWeights | null): CameraAhead | null {
     const { sightings, looked } = this.look(position, weights);
-    const camera = this.alert.update(sightings, position.speedMps ?? 0, nowMs, looked, position);
+    const camera = this.alert.update(sightings, position.speedMps, nowMs, looked, position);
     this.tell(camera);
     return camera;
   }
