@@ -26,6 +26,7 @@ const simulatedOutage = { startedAt: 0, emulated: false };
 /** A driver who knows the app, on the way to the car. */
 const CALM: HomeState = {
   position: STANDING,
+  satellites: 'TRUSTED',
   permission: { granted: true },
   adapter: 'off',
   protocolSearch: false,
@@ -84,6 +85,11 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
   ],
 
   ['offers to place a car that is lost', { position: LOST }, 'placeOffer |'],
+  [
+    'waits a moment for satellites that are just back',
+    { position: { ...LOST, trust: 'NO_FIX' }, satellites: 'REACQUIRING' },
+    '|',
+  ],
   ['once, also for a route that waits', { position: LOST, isRouteHeld: true }, '| heldRoute'],
   ['but not while it moves', { position: { ...LOST, speedMps: 1 } }, '|'],
   ['or may move', { position: { ...LOST, speedMps: undefined } }, '|'],

@@ -1,3 +1,4 @@
+import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import type { PermissionAnswer } from '../../platform/permissions';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import type { TripUndoOffer } from '../../services/navigation/tripUndo';
@@ -12,6 +13,8 @@ import type { TourTry } from './tourSteps';
 /** All that decides which cards the home screen shows. */
 export interface HomeState {
   position: ShownPosition | null;
+  /** What the satellites are worth, with a position or without. */
+  satellites: TrustState;
   /** Null until the first answer. */
   permission: Pick<PermissionAnswer, 'granted'> | null;
   adapter: AdapterStatus;
@@ -94,7 +97,10 @@ export function homeCards(state: HomeState): HomeCards {
   const showsManual = !isPlacing && manual !== undefined && !manual.asking;
   const expandable = simulatedOutage !== undefined || isDoubted || canCut || showsManual || explainsStatus;
   const expanded = state.isStatusOpen && expandable;
-  const offersPlacing = !isPlacing && !poseQuestion && !manual && speedMps < STANDING_MPS && isLost(position);
+  // In a few seconds they will tell by themselves where the car is.
+  const isGpsBack = state.satellites === 'REACQUIRING' && position?.trust === 'NO_FIX';
+  const mayPlace = !isPlacing && !poseQuestion && !manual && speedMps < STANDING_MPS;
+  const offersPlacing = mayPlace && !isGpsBack && isLost(position);
 
   const top: Record<TopCard, boolean> = {
     tourHelp: expanded && explainsStatus && !isDoubted && !simulatedOutage,

@@ -52,6 +52,7 @@ export function useHomeCards(screen: ScreenState): HomeCards {
       ...shared,
       lessonsDone,
       position: position.getSnapshot(),
+      satellites: position.getSatellites(),
       adapter: adapterStatusOf(link.getSnapshot()),
       protocolSearch: link.getSnapshot().protocolSearch,
       isRecording: recorder.getSnapshot().state === 'recording',
