@@ -226,6 +226,17 @@ test('a phone that fell asleep at a red light does not claim on waking that the 
   expect(overclaimed.length).toBeLessThan(0.05 * awake.length);
 });
 
+test('a parked car stands where it is while the phone sleeps', () => {
+  const rig = parkedAtB();
+  const parked = rig.dot();
+  rig.setAsleep(true);
+  rig.pass(600, () => {});
+  rig.setAsleep(false);
+  rig.pass(5);
+  const { lat, lon, accuracyM } = parked;
+  expect(rig.dot()).toMatchObject({ lat, lon, accuracyM: expect.closeTo(accuracyM) });
+});
+
 test('a taxi ride after parking leaves the car where it was parked', () => {
   const rig = parkedAtB();
   const parked = rig.service.getParkedCar();

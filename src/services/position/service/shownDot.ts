@@ -10,7 +10,7 @@ import { ahead } from '../puck/localMetres';
 import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/puckHypothesis';
 import { steadyDot } from '../puck/steadyDot';
 import type { PlainDot, ShownPosition } from '../shownPosition';
-import { feltDrivenM, GOES_ON_S, leftBehindM, UNDER_WAY_MPS } from './lastNews';
+import { feltDrivenM, GOES_ON_S, type LastNews, leftBehindM, UNDER_WAY_MPS } from './lastNews';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
 import { publishDot, republish, republishIfDue, withdrawDot } from './publishedDot';
 import { carAnswers, isInUse, isPhoneInCar, type PositionState, reorderUs, tellsSpeed } from './state';
@@ -298,7 +298,7 @@ function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment, awayM = 0
 
 function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Moment): void {
   const { position, news } = s.shown;
-  const behindM = news ? leftBehindM(news, s.motion, nowUs, isDoubtful(trust)) : 0;
+  const behindM = news ? behindNewsM(s, news, { trust, nowUs }) : 0;
   const accuracyM = (news?.accuracyM ?? dot.accuracyM) + behindM;
   // Where no speed was ever known, none is lost.
   const standsAgain = news?.speedMps !== undefined && s.motion.stillForS(nowUs) >= STANDS_AFTER_S;
@@ -314,6 +314,16 @@ function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Moment): vo
     position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
     Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
   if (!isSame) publishDot(s, { ...dot, trust, accuracyM, speedMps });
+}
+
+/** A car without ignition isn't driven off while the phone sleeps, unlike one that waits at a red light. */
+function behindNewsM(
+  { arrived, motion }: PositionState,
+  news: LastNews,
+  { trust, nowUs }: Pick<Moment, 'trust' | 'nowUs'>,
+): number {
+  if (arrived.engine === 'ignition-off') return feltDrivenM(news.motion, motion.until(nowUs));
+  return leftBehindM(news, motion, nowUs, isDoubtful(trust));
 }
 
 const isDoubtful = (trust: TrustState) => trust === 'UNTRUSTED' || trust === 'REACQUIRING';
