@@ -316,6 +316,27 @@ describe('a saved route', () => {
     expect(rig.snapshot).toBeNull();
   });
 
+  it.each([
+    ['while the app is open', false],
+    ['with the app closed', true],
+  ])('is over for a driver who parks round the corner, %s', (_, isClosed) => {
+    const rig = onTheWay('G');
+    const kerb = beside('FG', { share: 0.8 });
+    rig.drive([at.E, at.F, kerb]);
+    rig.show(kerb, { speedMps: 0 });
+    const park = (minutes: number) => {
+      for (let minute = 0; minute < minutes; minute++) {
+        rig.wait(60);
+        if (!isClosed) rig.show(kerb, { speedMps: 0 });
+      }
+      if (isClosed) rig.restart().resume();
+    };
+    park(5);
+    expect(rig.snapshot!.destination.name).toBe('G');
+    park(10);
+    expect([rig.snapshot, rig.saved.get('route.active')]).toEqual([null, 'null']);
+  });
+
   it('is ignored when it leads nowhere', () => {
     const rig = new RouteRig(town.bytes);
     rig.show(at.E);

@@ -3,7 +3,7 @@ import type { PlaceCategory } from '../../nav/search/searchFormat';
 import { nextTurn } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
 import { takeAlternative } from './routeService/alternatives';
-import { endRoute } from './routeService/ending';
+import { endRoute, wasLeftAtEnd } from './routeService/ending';
 import { follow, plan } from './routeService/following';
 import { clearEstimates, closeAlong, estimateDetours, findAlong } from './routeService/placesAhead';
 import { logPlan } from './routeService/routeRows';
@@ -63,8 +63,10 @@ export class RouteService {
     if (!saved) return;
     const { position } = this.deps;
     const go = () => {
-      if (!position.getSnapshot()) return false;
-      this.start(saved.destination, { stops: saved.stops, resumed: true });
+      const car = position.getSnapshot();
+      if (!car) return false;
+      if (wasLeftAtEnd(saved, car, this.deps.now())) forgetRoute(this.deps.store);
+      else this.start(saved.destination, { stops: saved.stops, resumed: true });
       return true;
     };
     if (!go()) this.stopWaiting = position.subscribe(go);

@@ -1,13 +1,38 @@
+import { haversineM } from '../../../nav/geo/geodesy';
+import type { ShownPosition } from '../../position/shownPosition';
 import { dropAlternatives } from './alternatives';
+import { isStanding } from './carPosition';
 import { cancelAllJobs } from './jobs';
 import { cancelPlan } from './planSearch';
 import { closeRoads } from './routerRoads';
-import type { RouteState } from './routeState';
+import { drivenM, type RouteState } from './routeState';
 import { km } from './routeTexts';
-import { forgetRoute } from './savedRoute';
+import { forgetRoute, type SavedRoute } from './savedRoute';
 
 /** An arrived route stays on the screen for this long. */
 const ARRIVED_MS = 60_000;
+
+/** Who has stood for so long this near to the destination found no place to park that was nearer. */
+const PARKED_MS = 600_000;
+const PARKED_WITHIN_M = 150;
+
+/** Whether the car is parked at the end of its route, though a few houses away. */
+export function isParkedAtEnd(s: RouteState): boolean {
+  const { stops, destination } = s.snapshot;
+  const isNear = stops.length === 0 && s.stand.lastedMs(destination, PARKED_WITHIN_M) >= PARKED_MS;
+  // Others take their time before they set out.
+  return isNear && drivenM(s) > PARKED_WITHIN_M;
+}
+
+/** The same for a route that the last run of the app left behind. */
+export function wasLeftAtEnd(
+  { destination, stops, savedAt }: SavedRoute,
+  position: ShownPosition,
+  nowMs: number,
+): boolean {
+  const isNear = stops.length === 0 && haversineM(position, destination) <= PARKED_WITHIN_M;
+  return isNear && isStanding(position) && nowMs - savedAt >= PARKED_MS;
+}
 
 /** Ends the route. With `clear` it is not resumed after a restart of the app either. */
 export function endRoute(s: RouteState, clear: boolean): void {

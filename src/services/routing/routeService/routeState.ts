@@ -12,6 +12,7 @@ import {
   type RouteStop,
 } from '../routeSnapshot';
 import type { TripPoint } from '../search/tripSearch';
+import { LastStand } from './lastStand';
 import { PlanOrigin } from './planOrigin';
 import { ReplanPace } from './replanPace';
 import type { RouterGraph, RouteServiceDeps } from './routeServiceDeps';
@@ -78,6 +79,7 @@ export interface RouteState {
 
   readonly pace: ReplanPace;
   readonly origin: PlanOrigin;
+  readonly stand: LastStand;
   /** What was last written down of following a plan. */
   noted: { planId: number; state: GuidanceStep['state'] } | null;
   cancelArrival: (() => void) | null;
@@ -89,8 +91,6 @@ export interface RouteState {
     closest: { key: string; m: number } | null;
     /** Where the car reached the stop that it is held at, and since when it has been standing. */
     held: { at: LatLon; stoodSinceMs: number | null } | null;
-    /** Where the car last stood, and from when to when. */
-    parked: { at: LatLon; sinceMs: number; untilMs: number } | null;
   };
   readonly alternatives: {
     others: PlannedRoute[];
@@ -119,9 +119,10 @@ export function newRouteState(
     jobs: new Map(),
     pace: new ReplanPace(),
     origin: new PlanOrigin(given.deps.position.getSnapshot()),
+    stand: new LastStand(),
     noted: null,
     cancelArrival: null,
-    tracking: { handled: new Set(), closest: null, held: null, parked: null },
+    tracking: { handled: new Set(), closest: null, held: null },
     alternatives: { others: [], search: null, searchedAtM: null },
     listed: null,
   };

@@ -6,7 +6,7 @@ import type { RouteState } from './routeState';
 const KEY = 'route.active';
 const FRESH_MS = 12 * 3_600_000;
 
-interface SavedRoute {
+export interface SavedRoute {
   destination: RouteDestination;
   stops: RouteStop[];
   /** UTC. */

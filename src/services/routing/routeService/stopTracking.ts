@@ -25,7 +25,6 @@ const MOVES_MPS = 2;
 const DROVE_ON_M = 60;
 /** No light stays red for so long: who stood here was at the stop that comes in a few metres. */
 const PARKED_MS = 120_000;
-const SAME_PLACE_M = 30;
 
 type StopChanges = Partial<Pick<RouteSnapshot, 'stops' | 'atStop' | 'passedStop' | 'noRouteTo'>>;
 
@@ -39,7 +38,7 @@ export function trackNewPlan({ tracking }: RouteState): void {
 export function trackStops(s: RouteState, step: GuidanceStep, position: ShownPosition): StopChanges {
   const { snapshot, deps } = s;
   const changes: StopChanges = {};
-  const isLeaving = hasParked(s, position);
+  const isLeaving = !isStanding(position) && s.stand.lastedMs(position, AT_STOP_M) >= PARKED_MS;
   for (const { stop, atM } of takeHandled(s, step.reachedStops, changes)) {
     changes.atStop = { stop, atM, isLeaving };
     s.tracking.held = { at: position, stoodSinceMs: null };
@@ -75,18 +74,6 @@ export function trackStops(s: RouteState, step: GuidanceStep, position: ShownPos
     m: closest?.key === next.key ? Math.min(closest.m, m) : m,
   };
   return changes;
-}
-
-/** Whether the car drives off from where it was parked. */
-function hasParked({ tracking }: RouteState, position: ShownPosition): boolean {
-  const { parked } = tracking;
-  const { timestamp } = position;
-  const awayM = parked ? haversineM(parked.at, position) : Number.POSITIVE_INFINITY;
-  if (!isStanding(position))
-    return parked !== null && awayM <= AT_STOP_M && parked.untilMs - parked.sinceMs >= PARKED_MS;
-  if (parked && awayM <= SAME_PLACE_M) parked.untilMs = timestamp;
-  else tracking.parked = { at: position, sinceMs: timestamp, untilMs: timestamp };
-  return false;
 }
 
 /** Whether a car that was held at a stop drives on. */
