@@ -130,6 +130,19 @@ it.each(['awake', 'frozen'])('gives the files to the newer tab while the older o
   await newer.getByRole('alert').waitFor();
 });
 
+it('ends the older tab also when the browser loses its load', async () => {
+  const older = await openApp();
+  await older.evaluate(() => {
+    const { setItem } = Storage.prototype;
+    Storage.prototype.setItem = function (...item) {
+      setItem.apply(this, item);
+      setTimeout(() => window.stop());
+    };
+  });
+  await openApp();
+  await older.getByRole('alert').getByText('Vurov is open in another tab').waitFor();
+});
+
 /** A map server whose first answer breaks off in the middle. */
 async function serveBreakingOff(content: Buffer) {
   const ranges: (string | undefined)[] = [];

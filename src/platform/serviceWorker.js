@@ -43,10 +43,11 @@ async function answer(checksum, request) {
   return ['document', 'worker'].includes(request.destination) ? isolated(kept) : kept;
 }
 
-function isolated(kept) {
+async function isolated(kept) {
   const headers = new Headers(kept.headers);
   for (const [name, value] of Object.entries(HEADERS)) headers.set(name, value);
-  return new Response(kept.body, { headers });
+  // A stream would end with this worker, which a newer one may replace at any moment: the page would stay white.
+  return new Response(await kept.blob(), { headers });
 }
 
 // Sound clips are played, and wound back, by ranges.

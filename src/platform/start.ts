@@ -10,6 +10,7 @@ import { registerServiceWorker } from './updates';
 /** Marks, in the tab's own storage, why the page was loaded again. The page's own script reads the first, too. */
 const STOPPED = 'vurov.stopped';
 const ISOLATING = 'vurov.isolating';
+const RELOAD_AGAIN_MS = 5000;
 
 /**
  * Makes the device ready; nothing else of the app may load earlier, but for what needs no device: `meanwhile` loads it
@@ -63,6 +64,8 @@ async function isolate(): Promise<void> {
 function stop(): void {
   sessionStorage.setItem(STOPPED, '1');
   location.reload();
+  // Chromium loses a load that comes just as a newer service worker takes over, and the old page would run on.
+  setInterval(() => location.reload(), RELOAD_AGAIN_MS);
 }
 
 function end(problem: Problem): Promise<never> {
