@@ -14,7 +14,7 @@ const ISOLATION = {
  * the app needs nor the maps, so this server stands before both.
  */
 export async function serveSources({ port, maps }) {
-  const bundler = port + 1;
+  const bundler = await freePort();
   const mapServer = Number(new URL((await serve({ '/maps/': maps })).url).port);
   const server = createServer((request, response) => {
     const behind = request.url.startsWith('/maps/') ? mapServer : bundler;
@@ -40,6 +40,14 @@ export async function serveSources({ port, maps }) {
   await new Promise((done, fail) => server.once('error', fail).listen(port, '127.0.0.1', done));
   await startBundler(bundler);
   return { url: `http://localhost:${port}` };
+}
+
+async function freePort() {
+  const probe = createServer();
+  await new Promise((done, fail) => probe.once('error', fail).listen(0, 'localhost', done));
+  const { port } = probe.address();
+  await new Promise(done => probe.close(done));
+  return port;
 }
 
 async function startBundler(port) {
