@@ -5,7 +5,7 @@ import type { IdleMonitor, RawSend } from '../elm/session';
 import type { Clock } from '../linkClock';
 import { CanMonitorCollector, type IdDigits } from './collector';
 import { START_MONITOR } from './commands';
-import { type Heard, testReopening } from './filterTest';
+import { type Heard, tryReopening } from './filterTrial';
 import type { CanFrame, CanShadowStatus, CanWindow } from './frames';
 import { ReceiveFilter, type WriteNote } from './receiveFilter';
 
@@ -323,7 +323,7 @@ export class CanShadow implements IdleMonitor {
   /** False when the adapter could not be set up again. */
   private async testFilter(rawSend: RawSend): Promise<boolean> {
     this.testedUs = this.deps.clock.nowUs();
-    const verdict = await testReopening(this.filter, rawSend, () => this.listenBriefly(rawSend), this.note);
+    const verdict = await tryReopening(this.filter, rawSend, () => this.listenBriefly(rawSend), this.note);
     this.testInconclusive = verdict === 'no-verdict';
     return verdict !== 'failed';
   }

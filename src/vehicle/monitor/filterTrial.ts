@@ -21,7 +21,7 @@ const COUNTED_MONITOR = 'STM 20';
  * Finds out which way of reopening the pinned receive filter works on this adapter: each is tried after a pin
  * and must hear the wanted ids again. "no-verdict": the bus was silent all along. "failed": no setup possible.
  */
-export async function testReopening(
+export async function tryReopening(
   filter: ReceiveFilter,
   rawSend: RawSend,
   listen: () => Promise<Heard>,
