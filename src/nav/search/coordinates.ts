@@ -3,6 +3,9 @@ import type { LatLon } from '../geo/frame';
 /** Longer texts are no coordinates but somebody's whole clipboard. */
 const MAX_LENGTH = 2000;
 
+/** Messengers put marks around numbers that tell the direction of writing. */
+const INVISIBLE = /[\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]/g;
+
 const NUMBER = String.raw`[+-]?\d+(?:\.\d+)?`;
 const PAIR = String.raw`(${NUMBER}),\s*(${NUMBER})`;
 
@@ -30,7 +33,7 @@ export interface ParsedPoint extends LatLon {
  * or the link of a map site. Anything that might mean something else, such as a house number, is null.
  */
 export function parseCoordinates(text: string): ParsedPoint | null {
-  const trimmed = text.trim();
+  const trimmed = text.replace(INVISIBLE, '').trim();
   if (trimmed === '' || trimmed.length > MAX_LENGTH) return null;
   const plain = /%[0-9a-f]{2}/i.test(trimmed) ? decoded(trimmed) : trimmed;
   const isLink = /^(?:https?:\/\/|geo:|www\.)/i.test(plain);

@@ -177,3 +177,8 @@ const STUCK_NUMBER = /(\p{L}{3})(?=\d)/gu;
 export function reread(text: string): string {
   return text.replace(NEEDLESS_WORDS, ' ').replace(STUCK_NUMBER, '$1 ');
 }
+
+/** Another reading: words that no name holds may have been cut short, as in "шевч 29" or "ген швигіна". */
+export function withCutWords(text: string, isKnown: (word: string) => boolean): string {
+  return text.replace(/\p{L}{2,}(?=[\s,;])/gu, word => (fold(word).every(isKnown) ? word : `${word}.`));
+}

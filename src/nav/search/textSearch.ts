@@ -12,6 +12,7 @@ import {
   splitEntrance,
   tidyApostrophes,
   tidyNumbers,
+  withCutWords,
   withoutGivenNames,
 } from './query';
 import {
@@ -134,8 +135,13 @@ export class TextSearch {
 
   private answer(text: string, options: SearchOptions = {}): SearchResult[] {
     const typed = tidyApostrophes(text);
-    // The last one takes the last word for finished: it may be short and misspelt.
-    const readings = [() => typed, () => reread(typed), () => `${reread(typed)} `];
+    const readings = [
+      () => typed,
+      () => reread(typed),
+      // Takes the last word for finished: it may be short and misspelt.
+      () => `${reread(typed)} `,
+      () => withCutWords(reread(typed), word => this.words().has(word)),
+    ];
     const found = this.findFirst(readings, options);
     if (withoutGivenNames(typed) === typed || found.some(({ kind }) => kind !== 'poi')) return found;
     // A park may bear a first name that the street of the same person lacks.
