@@ -22,6 +22,12 @@ export async function verify(path: string, { size, md5, label }: MapJobFile): Pr
   if (found.md5 !== md5) throw new Error(`${label}: checksum mismatch`);
 }
 
+/** What has been downloaded, with the part of a large file that a pause or the app's end cut off. */
+export function arrivedBytes({ done, files: wanted, index }: DownloadPlan): number {
+  const next = wanted[index];
+  return next ? done + Math.min(files.sizeOf(packFile(next.dest)) ?? 0, next.size) : done;
+}
+
 /** The tile file of a release. Each release has its own, so that the map can go on drawing from the old one. */
 export function newTilesName({ region, md5 }: CatalogRegion): string {
   return `${region}.${md5.slice(0, 8)}.pmtiles`;

@@ -233,6 +233,7 @@ describe('a pause', () => {
     app.maps.pauseDownload();
     await until(() => app.shown()?.phase === 'paused');
     const later = await withCatalog({ kept: app.keep() });
+    expect(later.shown()?.bytes).toBe(inTiles(2_000_000));
     void later.maps.resumeDownload();
     void later.maps.resumeDownload();
     await until(() => !later.shown());

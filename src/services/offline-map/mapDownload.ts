@@ -5,9 +5,8 @@ import * as files from '../../platform/files';
 import { type DownloadPlan, type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
 import { isPassing, mayTransfer, neededBytes, retryDelayMs, waitsForWifi } from './downloadRules';
-import { packFile } from './installedMaps';
 import type { InstalledRegions } from './installedRegions';
-import { removeJobFiles, removeLeftovers } from './installFiles';
+import { arrivedBytes, removeJobFiles, removeLeftovers } from './installFiles';
 import type { MapPackStore } from './mapPackStore';
 import { planJob } from './planDownload';
 import type { LeftDownload } from './restoreDownload';
@@ -177,8 +176,7 @@ export class MapDownloads {
     }
     if (this.retries === 0) this.report(error, job, file.label);
     trySaveJob(job);
-    const arrived = Math.min(files.sizeOf(packFile(file.dest)) ?? 0, file.size);
-    this.showPaused(job, job.done + arrived, !pausedByDriver);
+    this.showPaused(job, arrivedBytes(job), !pausedByDriver);
     if (!pausedByDriver) this.scheduleRetry();
   }
 

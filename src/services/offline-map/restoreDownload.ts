@@ -1,6 +1,6 @@
 import { kvStore } from '../../platform/kvStore';
 import { type MapDownload, type MapDownloadJob, readJob, shownDownload, trySaveJob } from './downloadJob';
-import { moveIntoPlace } from './installFiles';
+import { arrivedBytes, moveIntoPlace } from './installFiles';
 
 /** The download that the last run of the app left, paused. */
 export interface LeftDownload {
@@ -28,7 +28,7 @@ export function restoreDownload(): LeftDownload | null {
 }
 
 function shownAfterStart(job: MapDownloadJob): MapDownload {
-  const shown = shownDownload(job, 'paused', job.done);
+  const shown = shownDownload(job, 'paused', arrivedBytes(job));
   if (job.checkEnded) return { ...shown, checkEnded: true };
   const interrupted = job.index === job.files.length || !job.pausedByDriver;
   return interrupted ? { ...shown, interrupted } : shown;
