@@ -24,6 +24,8 @@ export interface BadDay {
   motorway?: true;
   /** The driver says where the car is. */
   placedS?: number;
+  /** Each minute the phone sleeps for so long, and hears nothing. */
+  sleepsForS?: number;
   /** The phone's clock is so far ahead of the satellites'. */
   clockAheadS?: number;
 }
@@ -224,6 +226,7 @@ export const BAD_DAYS = {
     drive: { phone: { pauses: bridges.map(({ fromS }) => ({ fromS, forS: 12 })) } },
     ...SEEN,
   }),
+  'true fixes, phone sleeps for 10 s each minute': () => ({ drive: {}, sleepsForS: 10, ...SEEN }),
   'true fixes, gyro reads 2 % low': () => ({ drive: { phone: { gyroReadsLow: 0.02 } }, ...SEEN }),
   'true fixes between bridges': () => ({ drive: { satellites: { interference: bridges } }, ...SEEN }),
   'true fixes, phone picked up in three turns': () => {

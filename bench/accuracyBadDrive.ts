@@ -118,7 +118,10 @@ answerTasks(({ day: name, city, seed, map, adapter }: BadDriveTask): BadDriveRes
   if (day.yards) hideYards(route, hidden);
 
   const atS = (tUs: number) => (tUs - truth.startUs) / 1e6;
-  const drive = inputs.filter(({ tUs }) => atS(tUs) >= (day.openedS ?? 0) && atS(tUs) <= day.driveS);
+  const sleeps = (seconds: number) => seconds >= 60 && seconds % 60 < (day.sleepsForS ?? 0);
+  const heard = (seconds: number) =>
+    seconds >= (day.openedS ?? 0) && seconds <= day.driveS && !sleeps(seconds);
+  const drive = inputs.filter(({ tUs }) => heard(atS(tUs)));
   const errorsM: number[] = [];
   let [onRoad, overclaimed, fooledS, backS, trueFixes, refused] = [0, 0, 0, 0, 0, 0];
   let isBack = false;
@@ -137,7 +140,7 @@ answerTasks(({ day: name, city, seed, map, adapter }: BadDriveTask): BadDriveRes
     },
     onBatch: (tUs, estimate, nav) => {
       if (atS(tUs) < nextS) return;
-      nextS += 1;
+      nextS = Math.max(nextS, Math.floor(atS(tUs))) + 1;
       const car = truePoseAt(truth, tUs);
       const trusted = nav.trustAt(tUs) === 'TRUSTED';
       const dot = estimate && (trusted ? estimate : dotOf(estimate));

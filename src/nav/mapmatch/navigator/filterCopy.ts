@@ -277,18 +277,23 @@ export class FilterCopy {
 
   /**
    * The squared offset in units of the variance that a copy has which is as good as earlier ones. Straight roads prove no yaw scale,
-   * so what that may do to the position counts whole.
+   * and the speed's scale is in doubt again after false fixes, so what these may do to the position counts whole.
    */
   private provenNis(fixesM: number, driftM: number): number | null {
     const { ekf, offset } = this;
     const deflation = this.provenShare;
     if (deflation === 1) return null;
-    const rest = (1 - deflation) / ekf.variance(IX.KW);
-    const [scaleE, scaleN] = [ekf.covariance(IX.E, IX.KW), ekf.covariance(IX.N, IX.KW)];
     const ownM = fixesM * fixesM + deflation * driftM * driftM;
-    const ee = ownM + deflation * ekf.variance(IX.E) + rest * scaleE * scaleE;
-    const nn = ownM + deflation * ekf.variance(IX.N) + rest * scaleN * scaleN;
-    const en = deflation * ekf.covariance(IX.E, IX.N) + rest * scaleE * scaleN;
+    let ee = ownM + deflation * ekf.variance(IX.E);
+    let nn = ownM + deflation * ekf.variance(IX.N);
+    let en = deflation * ekf.covariance(IX.E, IX.N);
+    for (const scale of [IX.KW, IX.KS]) {
+      const rest = (1 - deflation) / ekf.variance(scale);
+      const [scaleE, scaleN] = [ekf.covariance(IX.E, scale), ekf.covariance(IX.N, scale)];
+      ee += rest * scaleE * scaleE;
+      nn += rest * scaleN * scaleN;
+      en += rest * scaleE * scaleN;
+    }
     const { e, n } = offset;
     return (nn * e * e - 2 * en * e * n + ee * n * n) / (ee * nn - en * en);
   }

@@ -43,7 +43,7 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
   const dE = e - then.e;
   const dN = n - then.n;
   const predictedSigmaM = ekf.positionSigma;
-  const update = ekf.updatePosition(dE, dN, sigma, s.config.gate, !held);
+  const update = filter.correct(() => ekf.updatePosition(dE, dN, sigma, s.config.gate, !held));
   const { nis } = update;
   const accepted = update.accepted || (sat && !held && stepsBack(s, { dE, dN, sigmaM: sigma }));
   const outcome: FixOutcome = {
@@ -112,23 +112,20 @@ function correctMotion(s: NavState, filter: TrackedFilter, { fix, atUs }: Locate
     Math.max(speedAccMps, MIN_SPEED_SIGMA_MPS),
     SMOOTHING_SHARE * (now.speed - smoothed.speed),
   );
-  filter.ekf.updateSpeed(speedMps - smoothed.speed, speedSigma, gate);
+  filter.correct(ekf => ekf.updateSpeed(speedMps - smoothed.speed, speedSigma, gate));
   if (courseRad === undefined || courseAccRad === undefined || speedMps < courseUpdateMinSpeedMps) return;
   const { psi } = filter.at(atUs);
   const courseSigma = hypot(
     Math.max(courseAccRad, MIN_COURSE_SIGMA_RAD),
     SMOOTHING_SHARE * wrapAngle(now.psi - smoothed.psi),
   );
-  filter.ekf.updateHeading(courseRad - psi, courseSigma, gate);
+  filter.correct(ekf => ekf.updateHeading(courseRad - psi, courseSigma, gate));
 }
 
 function correctTwin(s: NavState, twin: TrackedFilter, located: LocatedFix): void {
   const then = twin.at(located.atUs);
-  const { accepted } = twin.ekf.updatePosition(
-    located.e - then.e,
-    located.n - then.n,
-    located.sigma,
-    s.config.gate,
+  const { accepted } = twin.correct(ekf =>
+    ekf.updatePosition(located.e - then.e, located.n - then.n, located.sigma, s.config.gate),
   );
   if (accepted && located.sat) correctMotion(s, twin, located);
 }
@@ -146,16 +143,14 @@ function mayRelocate(s: NavState): boolean {
 function stepsBack(s: NavState, { dE, dN, sigmaM }: Relocation): boolean {
   const sinceUs = s.satellites.undoneSinceUs(dE, dN);
   if (sinceUs === null) return false;
-  const { ekf } = s.filter!;
-  ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
+  s.filter!.correct(ekf => ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM));
   s.copies.dropSince(sinceUs);
   startMapMatch(s);
   return true;
 }
 
 function relocate(s: NavState, { dE, dN, sigmaM }: Relocation): void {
-  const { ekf } = s.filter!;
-  ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM);
+  s.filter!.correct(ekf => ekf.relocate(ekf.east + dE, ekf.north + dN, sigmaM));
   s.copies.clear();
   clearDoubt(s);
   s.stats.relocations += 1;

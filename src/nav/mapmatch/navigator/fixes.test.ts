@@ -217,6 +217,19 @@ describe('a running filter', () => {
     expect(car.missM).toBeLessThan(5);
   });
 
+  it('finds place and heading again by the first fix after the phone slept through a bend', () => {
+    const car = new SteadyCar();
+    const go = (seconds: number) =>
+      Array.from({ length: seconds }, () => {
+        const course = { speedMps: 14, courseRad: car.psi, courseAccRad: 0.05 };
+        return car.drive(1, { kph: 50 }).fix(0, 0, course).status;
+      });
+    go(60);
+    car.drive(10, { kph: 50, left: 0.12, silent: true, reads: null });
+    expect(new Set(go(3))).toEqual(new Set(['accepted']));
+    expect(car.drive(10, { kph: 50 }).missM).toBeLessThan(10);
+  });
+
   it('compares a late fix with where the car was', () => {
     const car = new SteadyCar({ gnssLagS: 0.8, estimateGnssLag: false });
     car.startFromPose();

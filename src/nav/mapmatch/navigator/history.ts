@@ -23,9 +23,10 @@ const SPAN_US = 3_000_000;
 export class History {
   private rows = new RowQueue(COLUMNS);
 
+  /** Notes the motion at a time; what was noted of that time before has been corrected since. */
   push(tUs: number, e: number, n: number, psi: number, speed: number): void {
     const { rows } = this;
-    rows.append();
+    if (rows.length === 0 || rows.get(rows.length - 1, T) !== tUs) rows.append();
     const last = rows.length - 1;
     rows.set(last, T, tUs);
     rows.set(last, E, e);
@@ -54,11 +55,14 @@ export class History {
     return this.between(before, after, spanUs === 0 ? 1 : (tUs - rows.get(before, T)) / spanUs);
   }
 
-  /** Follows the frame's origin, which moved by (dE, dN). */
-  shift(dE: number, dN: number): void {
-    for (let row = 0; row < this.rows.length; row++) {
-      this.rows.set(row, E, this.rows.get(row, E) - dE);
-      this.rows.set(row, N, this.rows.get(row, N) - dN);
+  /** Adds to the motion at all times. */
+  add({ e, n, psi, speed }: Motion): void {
+    const { rows } = this;
+    for (let row = 0; row < rows.length; row++) {
+      rows.set(row, E, rows.get(row, E) + e);
+      rows.set(row, N, rows.get(row, N) + n);
+      rows.set(row, PSI, rows.get(row, PSI) + psi);
+      rows.set(row, SPEED, rows.get(row, SPEED) + speed);
     }
   }
 

@@ -48,7 +48,10 @@ export function onSpeed(s: NavState, reading: NavSpeed): void {
   if (reading.rawKph > 0) endManoeuvre(s);
   const sigma = speedSigma(s, reading);
   const learn = s.standstill ? holdStill : (ekf: DrEkf) => ekf.updateObdSpeed(reading.speedMps, sigma);
-  eachOwnFilter(s, learn);
+  for (const filter of [s.filter, s.twin]) {
+    filter?.correctPlace(learn);
+    filter?.remember(s.lastTUs!);
+  }
   s.copies.readSpeed(reading.tUs, learn);
   if (s.filter && readsZero(s)) s.parked.stoppedAt(standingPose(s));
 }

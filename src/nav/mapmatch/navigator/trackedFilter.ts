@@ -31,10 +31,29 @@ export class TrackedFilter {
     return this.history.at(tUs) ?? { e, n, psi, speed };
   }
 
+  /**
+   * Corrects the filter by what a fix tells, and where it was before as well: the rest of the fix and the next late one are
+   * compared with that, and would otherwise correct the same error again.
+   */
+  correct<Result>(update: (ekf: DrEkf) => Result): Result {
+    const { speed } = this.ekf;
+    const result = this.correctPlace(update);
+    this.history.add({ e: 0, n: 0, psi: 0, speed: this.ekf.speed - speed });
+    return result;
+  }
+
+  /** The same by a reading of the car's speed, which says nothing of how fast it was before. */
+  correctPlace<Result>(update: (ekf: DrEkf) => Result): Result {
+    const { ekf } = this;
+    const { east, north, psi } = ekf;
+    const result = update(ekf);
+    this.history.add({ e: ekf.east - east, n: ekf.north - north, psi: ekf.psi - psi, speed: 0 });
+    return result;
+  }
+
   /** Follows the frame's origin, which moved by (dE, dN). */
   shift(dE: number, dN: number): void {
-    this.ekf.shift(dE, dN);
-    this.history.shift(dE, dN);
+    this.correct(ekf => ekf.shift(dE, dN));
   }
 
   /** The car is so many seconds ahead of the filter. */
