@@ -22,17 +22,19 @@ const SPAN_US = 3_000_000;
 /** The last three seconds of a motion, to compare a late fix with the time that it describes. */
 export class History {
   private rows = new RowQueue(COLUMNS);
+  /** Added to every row when it is read: corrections come too often to go through them all. */
+  private readonly added: Motion = { e: 0, n: 0, psi: 0, speed: 0 };
 
   /** Notes the motion at a time; what was noted of that time before has been corrected since. */
   push(tUs: number, e: number, n: number, psi: number, speed: number): void {
-    const { rows } = this;
+    const { rows, added } = this;
     if (rows.length === 0 || rows.get(rows.length - 1, T) !== tUs) rows.append();
     const last = rows.length - 1;
     rows.set(last, T, tUs);
-    rows.set(last, E, e);
-    rows.set(last, N, n);
-    rows.set(last, PSI, psi);
-    rows.set(last, SPEED, speed);
+    rows.set(last, E, e - added.e);
+    rows.set(last, N, n - added.n);
+    rows.set(last, PSI, psi - added.psi);
+    rows.set(last, SPEED, speed - added.speed);
     // One row at or before the start of the span stays, so that every time in it lies between two rows.
     while (rows.length > 2 && rows.get(1, T) < tUs - SPAN_US) rows.dropFirst();
   }
@@ -57,17 +59,16 @@ export class History {
 
   /** Adds to the motion at all times. */
   add({ e, n, psi, speed }: Motion): void {
-    const { rows } = this;
-    for (let row = 0; row < rows.length; row++) {
-      rows.set(row, E, rows.get(row, E) + e);
-      rows.set(row, N, rows.get(row, N) + n);
-      rows.set(row, PSI, rows.get(row, PSI) + psi);
-      rows.set(row, SPEED, rows.get(row, SPEED) + speed);
-    }
+    const { added } = this;
+    added.e += e;
+    added.n += n;
+    added.psi += psi;
+    added.speed += speed;
   }
 
   copy(): History {
     const copy = new History();
+    copy.add(this.added);
     const { rows } = this;
     for (let row = 0; row < rows.length; row++) {
       copy.rows.append();
@@ -77,9 +78,14 @@ export class History {
   }
 
   private between(a: number, b: number, f: number): Motion {
-    const mix = (column: number) =>
-      this.rows.get(a, column) + f * (this.rows.get(b, column) - this.rows.get(a, column));
-    const turn = wrapAngle(this.rows.get(b, PSI) - this.rows.get(a, PSI));
-    return { e: mix(E), n: mix(N), psi: this.rows.get(a, PSI) + f * turn, speed: mix(SPEED) };
+    const { rows, added } = this;
+    const mix = (column: number) => rows.get(a, column) + f * (rows.get(b, column) - rows.get(a, column));
+    const turn = wrapAngle(rows.get(b, PSI) - rows.get(a, PSI));
+    return {
+      e: mix(E) + added.e,
+      n: mix(N) + added.n,
+      psi: rows.get(a, PSI) + f * turn + added.psi,
+      speed: mix(SPEED) + added.speed,
+    };
   }
 }

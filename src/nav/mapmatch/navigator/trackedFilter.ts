@@ -1,3 +1,4 @@
+import { wrapAngle } from '../../geo/angle';
 import { cos, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import { History, type Motion } from './history';
@@ -47,7 +48,7 @@ export class TrackedFilter {
     const { ekf } = this;
     const { east, north, psi } = ekf;
     const result = update(ekf);
-    this.history.add({ e: ekf.east - east, n: ekf.north - north, psi: ekf.psi - psi, speed: 0 });
+    this.history.add({ e: ekf.east - east, n: ekf.north - north, psi: wrapAngle(ekf.psi - psi), speed: 0 });
     return result;
   }
 
