@@ -320,6 +320,14 @@ describe('the dot', { timeout: 30_000 }, () => {
     expect(trustAt(206)).toBe('TRUSTED');
   });
 
+  it('leaves a far airport soon after a few seconds of spoofing on the way, in a car that tells nothing', () => {
+    const far = { kind: 'spoofed' as const, to: AIRPORT, circlingMps: 10, fromS: 60, toS: 64 };
+    const trip = drive(WAY, { car: { speed: 'none' }, satellites: { interference: [far] } });
+    const onTheWay = trip.inputs.filter(({ tUs }) => tUs >= trip.truth.startUs + 60e6);
+    const { moments } = follow(new Navigator(), { ...trip, inputs: onTheWay });
+    expect(moments.find(m => m.trust === 'TRUSTED' && m.errorM < 50)!.atS).toBeLessThan(64 + 35);
+  });
+
   it.each(['obd', 'none'] as const)(
     'takes the word of the driver who opened the app in the midst of spoofing, with speed from: %s',
     speed => {

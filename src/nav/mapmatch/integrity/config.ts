@@ -91,17 +91,18 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   drivenWhileStoodS: 30,
   turnedWhileStoodRad: 0.3,
 
-  // Nor turn otherwise than the phone does.
-  /** Between two fixes on a straight. */
-  straightRad: 0.05,
-  /** Fixes and phone are compared in bends at least so sharp. */
-  turnRad: 0.6,
-  /** In a bend fixes and phone may differ by so much. */
-  turnMissRad: 0.25,
-  /** A bend that takes longer is not compared: the phone's own drift counts too. */
-  turnWindowUs: 60_000_000,
-  /** So many in a row are no chance. */
-  turnsToProve: 3,
+  // And they must move like the phone.
+  /** Refused fixes are true once they have driven on like the phone for so long. */
+  agreedS: 10,
+  /**
+   * After a jump they must have done so for so many times as long as the ones before, up to a limit. Unless they have jumped no
+   * farther than a slow drag leads aside unnoticed, and may be the true ones that return.
+   */
+  agreedScale: 2,
+  mostAgreedS: 300,
+  returnedM: 400,
+  /** Who has driven on like the phone for so long was with the car. */
+  vouchedS: 60,
 
   goodAccuracyM: 50,
   regainAccuracyM: 30,

@@ -4,13 +4,14 @@ import { clamp } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { type Echo, EchoTest } from './echo';
+import type { Felt, FeltFix } from './feltFix';
 import { FirstKilometre } from './firstKilometre';
+import { PhoneTrial } from './phoneTrial';
 import { Proof } from './proof';
 import { FixQuality } from './quality';
 import { combinedSigma, leapt, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
 import { type ShapeResult, ShapeTest } from './shape';
-import { type Felt, StandingFixes } from './standing';
-import { TurnTest } from './turns';
+import { StandingFixes } from './standing';
 
 export type TrustState = 'TRUSTED' | 'UNTRUSTED' | 'REACQUIRING' | 'NO_FIX';
 
@@ -35,6 +36,8 @@ export interface IntegrityContext {
   echo?: Echo | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
+  /** Half of the latest fixes, or more, lay beside the roads of the map. */
+  offRoads?: boolean;
   /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
   roadShare?: number | null;
   /** The same share of all fixes since the distrust began. */
@@ -65,6 +68,8 @@ interface Episode {
   slippedM: number;
   /** The refused segment began out of the car's reach. */
   jumped: boolean;
+  /** By so much. */
+  jumpedM: number;
   /** The dead reckoning began anew from the first fix, with a doubtful heading. */
   doubtful: boolean;
   verify: Proof;
@@ -91,8 +96,8 @@ const NO_SEGMENT = -1;
 export class GnssIntegrity {
   private readonly config: IntegrityConfig;
   private readonly shape: ShapeTest;
-  private readonly turns: TurnTest;
   private readonly echoes: EchoTest;
+  private readonly phone = new PhoneTrial();
   private readonly first: FirstKilometre;
   private readonly standing: StandingFixes;
   private readonly quality: FixQuality;
@@ -107,6 +112,8 @@ export class GnssIntegrity {
   private vouched = false;
   /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
   private trustedBefore: SeenFix | null = null;
+  /** For how long such fixes, in a car that tells nothing, have driven on as the phone did. */
+  private agreedS = 0;
   /** The filter took the latest accepted fix. */
   private lastOnDr = false;
   private episode: Episode | null = null;
@@ -114,7 +121,6 @@ export class GnssIntegrity {
   constructor(config: Partial<IntegrityConfig> = {}) {
     this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
     this.shape = new ShapeTest(this.config);
-    this.turns = new TurnTest(this.config);
     this.echoes = new EchoTest(this.config);
     this.first = new FirstKilometre(this.config);
     this.standing = new StandingFixes(this.config);
@@ -153,12 +159,15 @@ export class GnssIntegrity {
 
   /** Judges a satellite fix. */
   check(fix: NavFix, context: IntegrityContext): IntegrityVerdict {
-    const seen = this.see(fix, context);
-    this.noteTurn(seen, fix, context);
+    const felt = context.hypotheses ? null : feltFix(fix, context);
+    const seen = this.see(fix, context, felt);
+    if (felt) this.phone.note(felt);
+    else this.phone.restart();
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 
-    if (this.episode && this.stoodFrom && haversineM(this.stoodFrom, seen) > this.config.carriedM) {
-      this.onCarried(this.episode);
+    // Only a car that tells its speed is known to stand.
+    if (!felt && this.episode && this.stoodFrom) {
+      if (haversineM(this.stoodFrom, seen) > this.config.carriedM) this.onCarried(this.episode);
     }
     const last = this.lastTrusted;
     const { episode } = this;
@@ -166,12 +175,13 @@ export class GnssIntegrity {
     const goesOn = episode?.jumped === true && episode.refusedSegment === seen.segment;
     // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
     if (!goesOn && last && outOfReach(last, seen, this.config) && !this.nearSureHypothesis(seen, context)) {
-      return this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
+      const verdict = this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
+      if (this.episode) this.episode.jumpedM = haversineM(last, seen);
+      return verdict;
     }
 
-    if (!context.hypotheses && context.phone && this.standing.areFalse(seen, context.phone)) {
-      return this.refuseStanding(seen, fix);
-    }
+    if (felt && this.standing.areFalse(seen, felt.felt)) return this.refuseStanding(seen, fix);
+    if (felt && this.phone.refutes(context.offRoads === true)) return this.refuseUnfelt(seen, fix);
     if (context.slip) {
       const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
       if (this.episode) this.episode.slippedM = context.slip.slippedM;
@@ -208,6 +218,7 @@ export class GnssIntegrity {
    */
   onSlipUndone(place: KnownPlace, vouched: boolean): void {
     this.startFrom(place);
+    this.agreedS = 0;
     if (!vouched) this.first.restart();
     if (this.episode) Object.assign(this.episode, { drConfirmed: vouched, doubtful: !vouched });
   }
@@ -237,7 +248,11 @@ export class GnssIntegrity {
   }
 
   /** Notes the fix and finds its segment. A late one belongs to the present segment and changes nothing. */
-  private see(fix: NavFix, { distanceM, unknownSpeedS, track }: IntegrityContext): SeenFix {
+  private see(
+    fix: NavFix,
+    { distanceM, unknownSpeedS, track }: IntegrityContext,
+    felt: FeltFix | null,
+  ): SeenFix {
     const { tUs, lat, lon, hAccM } = fix;
     const { segment, lastSeen: previous, config } = this;
     const seen: SeenFix = {
@@ -251,12 +266,15 @@ export class GnssIntegrity {
       segment,
     };
     if (previous && tUs < previous.tUs) return seen;
-    const jumped = previous !== null && outOfReach(previous, seen, config);
+    // Where the car tells nothing, streams that lie close to each other differ by what their speeds tell.
+    const aside = this.episode !== null && felt !== null && this.phone.isLeapTo(felt);
+    const jumped = previous !== null && (aside || outOfReach(previous, seen, config));
     // Another stream begins, which has to prove itself anew.
     if (jumped && this.episode) this.episode.verify = new Proof(distanceM, false, config);
     if (!previous || tUs - previous.tUs > config.continuityUs || jumped) {
       this.segment += 1;
       seen.segment = this.segment;
+      this.phone.restart();
     }
     this.lastSeen = seen;
     if (
@@ -267,14 +285,6 @@ export class GnssIntegrity {
       this.stoodFrom = seen;
     }
     return seen;
-  }
-
-  /** At a walk a receiver has no course worth the name. */
-  private noteTurn({ tUs, segment }: SeenFix, fix: NavFix, { phone }: IntegrityContext): void {
-    const { courseRad, speedMps = 0 } = fix;
-    if (!phone || courseRad === undefined || speedMps <= this.config.walkMps) return;
-    const { turnedRad: phoneRad, unknownTurnS } = phone;
-    this.turns.note({ tUs, segment, courseRad, phoneRad, unknownTurnS });
   }
 
   /** The car stands on something that moves, so it is not where it was, and its fixes never slipped away. */
@@ -302,6 +312,7 @@ export class GnssIntegrity {
       streak: null,
       slippedM: 0,
       jumped: false,
+      jumpedM: 0,
       doubtful: false,
       verify: new Proof(distanceM, false, this.config),
     };
@@ -331,8 +342,10 @@ export class GnssIntegrity {
       episode.streak = null;
     }
 
-    if (!context.hypotheses && this.turns.proves(seen.segment)) {
-      return this.acceptProven(seen, fix, 'turned like the phone');
+    if (!context.hypotheses && this.isProvenByPhone(episode, context)) {
+      const agreedS = Math.round(this.phone.agreedS);
+      this.agreedS = 0;
+      return this.acceptProven(seen, fix, `moved like the phone for ${agreedS} s`);
     }
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
@@ -362,6 +375,15 @@ export class GnssIntegrity {
       h => h.distanceM < (1 - slipBackShare) * episode.slippedM && this.isNear(h, seen, slipBackSigmas),
     );
     return returned || this.nearSureHypothesis(seen, { hypotheses }, slipBackSigmas);
+  }
+
+  /** In a car that tells nothing, fixes must move like the phone. */
+  private isProvenByPhone({ jumped, jumpedM }: Episode, { roadShare = null }: IntegrityContext): boolean {
+    const { agreedS, verifyRoadShare, returnedM, mostAgreedS, agreedScale } = this.config;
+    if (!this.phone.agrees || (roadShare !== null && roadShare < verifyRoadShare)) return false;
+    const isReturn = !jumped || jumpedM <= returnedM;
+    const neededS = isReturn ? agreedS : clamp(agreedScale * this.agreedS, agreedS, mostAgreedS);
+    return this.phone.agreedS >= neededS;
   }
 
   private isVerified(
@@ -398,6 +420,11 @@ export class GnssIntegrity {
     return clamp(Math.max(this.trustedForM, jumpScale * awayM), verifyConfirmedM, verifySlippedM);
   }
 
+  /** How far the car has come, as its fixes tell, while it told nothing itself. */
+  get toldM(): number {
+    return this.phone.wayM;
+  }
+
   /** How far the car has driven with the fixes that were believed last. */
   private get trustedForM(): number {
     return this.lastTrusted ? this.lastTrusted.distanceM - this.trustedFromM : 0;
@@ -420,6 +447,7 @@ export class GnssIntegrity {
       if (!this.vouched) this.first.restart();
     }
     this.lastTrusted = seen;
+    this.agreedS += this.phone.agreedNowS;
     this.first.note(seen);
     this.lastOnDr = false;
     this.quality.note({ tUs: fix.tUs, hAccM: fix.hAccM, usable: true, distanceM: seen.distanceM });
@@ -443,6 +471,7 @@ export class GnssIntegrity {
         streak: null,
         slippedM: 0,
         jumped,
+        jumpedM: 0,
         doubtful: false,
         verify,
       };
@@ -459,12 +488,23 @@ export class GnssIntegrity {
     return verdict;
   }
 
+  /** Who was led away after a long true way was there until a moment ago. */
+  private refuseUnfelt(seen: SeenFix, fix: NavFix): IntegrityVerdict {
+    const verdict = this.refuse(seen, fix, 'shape', 'the fixes move otherwise than the phone');
+    this.phone.agreedS = 0;
+    if (this.agreedS < this.config.vouchedS && this.trustedForM < this.config.vouchedM) {
+      this.withdrawTrust(seen.segment);
+    }
+    return verdict;
+  }
+
   /** The fixes of this segment did not move like the car, so the ones accepted before were false too. */
   private withdrawTrust(segment: number): void {
     if (this.lastTrusted?.segment !== segment) return;
     this.vouched ||= this.trustedForM >= this.config.vouchedM;
     this.lastTrusted = this.trustedBefore;
     this.trustedBefore = null;
+    this.agreedS = 0;
     this.lastOnDr = false;
   }
 
@@ -491,6 +531,13 @@ export class GnssIntegrity {
     const { farSigmas, farFloorM } = this.config;
     return h.distanceM <= Math.max(farSigmas * combinedSigma(h.sigmaM, seen.sigmaM), farFloorM);
   }
+}
+
+const DEFAULT_SPEED_ACC_MPS = 0.5;
+
+function feltFix(fix: NavFix, { phone: felt }: IntegrityContext): FeltFix | null {
+  const { tUs, lat, lon, hAccM, speedMps = 0, speedAccMps = DEFAULT_SPEED_ACC_MPS, courseRad } = fix;
+  return felt ? { tUs, lat, lon, sigmaM: (hAccM * 2) / 3, speedMps, speedAccMps, courseRad, felt } : null;
 }
 
 function nearestM(hypotheses: readonly DrHypothesis[]): number {

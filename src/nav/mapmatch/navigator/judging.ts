@@ -37,6 +37,9 @@ const MAPPED_M = 250;
 /** A fix right after a jump tells so well where the car is. */
 const UNDONE_JUMP_SIGMA_M = 10;
 
+/** Where nothing tells how far false fixes have led the dead reckoning aside, it may be so much. */
+const UNNOTICED_M = 50;
+
 /** A fix in the navigator's frame, and the time that it describes. */
 interface Place {
   e: number;
@@ -55,19 +58,26 @@ interface Judgement {
 export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const { integrity, map } = s;
   const hypotheses = hypothesesFor(s, place);
-  map.fixFit.note(s.stats.obdDistanceM, () => isOnRoad(s, fix, place));
+  map.fixFit.note(s.stats.obdDistanceM + integrity.toldM, () => isOnRoad(s, fix, place));
   // The copies of the filter tell when fixes leave the car, and these were never with it.
-  const slip = integrity.sawJump ? null : askCopies(s, fix, place);
+  const offRoads = (map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
+  const slip = integrity.sawJump ? null : askCopies(s, fix, place, offRoads);
   const { distrusts, firstWay } = integrity;
   const { e, n, psi: turnedRad } = s.track.at(place.atUs);
   const verdict = integrity.check(fix, {
     distanceM: s.stats.obdDistanceM,
     unknownSpeedS: s.stats.unknownSpeedS,
-    phone: { turnedRad, unknownTurnS: s.stats.imuInvalidS, drivenS: s.felt.totals.drivenS },
+    phone: {
+      turnedRad,
+      unknownTurnS: s.stats.imuInvalidS,
+      drivenS: s.felt.totals.drivenS,
+      stillForS: s.felt.stillForS(fix.tUs),
+    },
     track: s.track.isBroken ? null : { e: e + s.fixLag.trackE, n: n + s.fixLag.trackN, epoch: s.track.epoch },
     hypotheses,
     echo: echoOf(s, fix, place),
     slip,
+    offRoads,
     roadShare: distrusts ? map.fixFit.latestShare : null,
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
   });
@@ -85,6 +95,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   if (own) goBackTo(s, own.ekf, own.vouched);
   else if (copy) goBackTo(s, copy);
   else if (restsOnLies(s)) forgetPlace(s);
+  else if (verdict.verdict === 'shape' && !distrusts && !hypotheses)
+    s.filter?.ekf.inflatePosition(UNNOTICED_M);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
 }
 
@@ -125,8 +137,7 @@ function followsCar(s: NavState): boolean {
   return nowUs - s.firstTUs < FOLLOWS_POSE_US;
 }
 
-function askCopies(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place): Slip | null {
-  const offRoads = (s.map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
+function askCopies(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place, offRoads: boolean): Slip | null {
   const { tUs, hAccM, speedMps = 0 } = fix;
   const { obdDistanceM: distanceM } = s.stats;
   const courseRad = courseNow(s, fix, atUs);

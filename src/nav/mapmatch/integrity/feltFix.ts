@@ -1,0 +1,46 @@
+import type { LatLon } from '../../geo/frame';
+import { cos, sin } from '../../geo/portableMath';
+
+/** What the phone has felt since it began. */
+export interface Felt {
+  /** Its turn, clockwise from a direction that nobody knows. */
+  turnedRad: number;
+  /** For how long nobody knew how it turned. */
+  unknownTurnS: number;
+  /** For how long it was shaken as on a road, or slept. */
+  drivenS: number;
+  /** For how long it has lain still by now. */
+  stillForS: number;
+}
+
+export interface Velocity {
+  e: number;
+  n: number;
+}
+
+/** A satellite fix beside what the phone had felt by then. */
+export interface FeltFix extends LatLon {
+  tUs: number;
+  sigmaM: number;
+  speedMps: number;
+  speedAccMps: number;
+  /** Absent while the receiver hardly moves. */
+  courseRad?: number;
+  felt: Felt;
+}
+
+/** So slow a receiver has no course, and needs none. */
+const HARDLY_MOVES_MPS = 1;
+
+export function knowsVelocity({ speedMps, courseRad }: FeltFix): boolean {
+  return courseRad !== undefined || speedMps <= HARDLY_MOVES_MPS;
+}
+
+export function velocityOf({ speedMps, courseRad }: FeltFix): Velocity {
+  if (courseRad === undefined) return { e: 0, n: 0 };
+  return { e: speedMps * sin(courseRad), n: speedMps * cos(courseRad) };
+}
+
+export function secondsBetween(from: FeltFix, to: FeltFix): number {
+  return (to.tUs - from.tUs) / 1_000_000;
+}

@@ -1,0 +1,104 @@
+import { clamp, hypot } from '../../geo/portableMath';
+import { type FeltFix, knowsVelocity, secondsBetween } from './feltFix';
+import { GyroDrift } from './gyroDrift';
+import { OwnSpeeds } from './ownSpeeds';
+import { StandingPhone } from './standing';
+import { Straights } from './straights';
+
+/**
+ * From this on the fixes are taken for false. What speaks against them is told in logarithms of odds: 3 are twenty to one. What
+ * spoke for them until a spoofer came must not protect him, so it counts for little.
+ */
+const FALSE_FROM = 3;
+/** The same for fixes that run beside the roads of the map; against these even the turns of a loose phone count. */
+const FALSE_OFF_ROADS_FROM = 1.5;
+const LEAST_DOUBT = -0.5;
+const MOST_DOUBT = 4.5;
+/** Doubt that nothing bears out is forgotten within some minutes: so much for each second on a straight. */
+const FORGOTTEN_PER_S = 0.05;
+/** Stronger evidence begins the proof of the fixes anew. */
+const AGAINST = 1;
+
+/** A bend that fixes and phone made together counts for so many seconds on a straight. */
+const TURN_S = 10;
+/** And so does each second in which nobody feels how the phone turns: who has no gyro, or holds it, must find back some day, too. */
+const BLIND_SHARE = 0.1;
+const DRIVES_MPS = 4;
+
+/** In a longer gap nobody saw how the fixes moved. */
+const LONGEST_GAP_S = 10;
+
+/** No two fixes of one stream lie so far from each other, besides what their speeds tell. */
+const LEAP_M = 40;
+
+/**
+ * Weighs whether the fixes move as the phone feels, in a car that tells nothing: they must turn where it turns, and stand where it
+ * stands.
+ */
+export class PhoneTrial {
+  /** For how long the fixes have driven on as the phone did, since the last time that they didn't. */
+  agreedS = 0;
+  /** What the latest fix added to that. */
+  agreedNowS = 0;
+  /** The way that all fixes tell. */
+  wayM = 0;
+  private doubt = 0;
+  private suspicion = 0;
+  private last: FeltFix | null = null;
+  private readonly gyroDrift = new GyroDrift();
+  private readonly straights = new Straights();
+  private readonly standing = new StandingPhone();
+  private readonly ownSpeeds = new OwnSpeeds();
+
+  /** Another stream of fixes begins. */
+  restart(): void {
+    this.agreedS = 0;
+    this.doubt = 0;
+    this.suspicion = 0;
+    this.last = null;
+    this.ownSpeeds.restart();
+    this.straights.restart();
+  }
+
+  /** The fixes don't move as the phone does. */
+  refutes(offRoads: boolean): boolean {
+    if (offRoads && Math.max(this.doubt, this.suspicion) >= FALSE_OFF_ROADS_FROM) return true;
+    return this.doubt >= FALSE_FROM || this.ownSpeeds.isAway;
+  }
+
+  get agrees(): boolean {
+    return this.doubt <= 0 && !this.ownSpeeds.isAway;
+  }
+
+  /** Whether the fix lies where neither the one before nor its speed leads. */
+  isLeapTo(fix: FeltFix): boolean {
+    const step = this.ownSpeeds.stepTo(fix);
+    return step !== null && hypot(step.e, step.n) > LEAP_M;
+  }
+
+  note(seen: FeltFix): void {
+    const fix = this.gyroDrift.without(seen);
+    this.agreedNowS = 0;
+    if (!knowsVelocity(fix)) return;
+    const { last, straights } = this;
+    const gapS = last ? secondsBetween(last, fix) : 0;
+    if (gapS < 0) return;
+    this.last = fix;
+    const isBlind = last !== null && fix.felt.unknownTurnS > last.felt.unknownTurnS;
+    if (gapS > LONGEST_GAP_S || isBlind) straights.restart();
+    else this.wayM += fix.speedMps * gapS;
+    this.ownSpeeds.note(fix);
+    const against = straights.note(fix) + this.standing.note(fix, straights.courseAt(fix));
+    if (straights.agrees) this.agreedNowS = gapS;
+    else if (isBlind && fix.speedMps >= DRIVES_MPS) this.agreedNowS = BLIND_SHARE * gapS;
+    if (straights.agreesInTurn) this.agreedNowS += TURN_S;
+    this.agreedS = against >= AGAINST ? 0 : this.agreedS + this.agreedNowS;
+    this.doubt = this.weigh(this.doubt, against);
+    this.suspicion = this.weigh(this.suspicion, against < 0 ? against : straights.suspicion);
+  }
+
+  private weigh(doubt: number, against: number): number {
+    const forgotten = Math.min(Math.max(0, doubt), FORGOTTEN_PER_S * this.agreedNowS);
+    return clamp(doubt + against - forgotten, LEAST_DOUBT, MOST_DOUBT);
+  }
+}
