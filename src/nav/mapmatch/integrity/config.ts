@@ -94,13 +94,17 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   // And they must move like the phone.
   /** Refused fixes are true once they have driven on like the phone for so long. */
   agreedS: 10,
-  /**
-   * After a jump they must have done so for so many times as long as the ones before, up to a limit. Unless they have jumped no
-   * farther than a slow drag leads aside unnoticed, and may be the true ones that return.
-   */
+  /** After a jump they must have done so for so many times as long as the ones before, up to a limit. */
   agreedScale: 2,
   mostAgreedS: 300,
+  /**
+   * Unless they may be the true ones that return: a slow drag leads fixes aside by so much unnoticed, and by so much more in each
+   * second since they last turned or stood as the phone did.
+   */
   returnedM: 400,
+  returnedMps: 2,
+  /** Fixes of which no more lie on roads have left them. */
+  offRoadShare: 0.5,
   /** Who has driven on like the phone for so long was with the car. */
   vouchedS: 60,
 

@@ -36,8 +36,8 @@ export interface IntegrityContext {
   echo?: Echo | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
-  /** Half of the latest fixes, or more, lay beside the roads of the map. */
-  offRoads?: boolean;
+  /** The share of the last dozen fixes on roads that run their way; null where there is no map. */
+  latestRoadShare?: number | null;
   /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
   roadShare?: number | null;
   /** The same share of all fixes since the distrust began. */
@@ -68,8 +68,10 @@ interface Episode {
   slippedM: number;
   /** The refused segment began out of the car's reach. */
   jumped: boolean;
-  /** By so much. */
-  jumpedM: number;
+  /** The fixes before it may have been led aside slowly, and these be the true ones that return. */
+  mayReturn: boolean;
+  /** Share of the fixes before it that lay on roads; null where there is no map. */
+  leftRoadShare: number | null;
   /** The dead reckoning began anew from the first fix, with a doubtful heading. */
   doubtful: boolean;
   verify: Proof;
@@ -114,6 +116,8 @@ export class GnssIntegrity {
   private trustedBefore: SeenFix | null = null;
   /** For how long such fixes, in a car that tells nothing, have driven on as the phone did. */
   private agreedS = 0;
+  /** When they last turned or stood as it did. */
+  private vouchedUs = Number.POSITIVE_INFINITY;
   /** The filter took the latest accepted fix. */
   private lastOnDr = false;
   private episode: Episode | null = null;
@@ -176,12 +180,12 @@ export class GnssIntegrity {
     // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
     if (!goesOn && last && outOfReach(last, seen, this.config) && !this.nearSureHypothesis(seen, context)) {
       const verdict = this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
-      if (this.episode) this.episode.jumpedM = haversineM(last, seen);
+      if (this.episode) this.noteJump(this.episode, last, seen, context);
       return verdict;
     }
 
     if (felt && this.standing.areFalse(seen, felt.felt)) return this.refuseStanding(seen, fix);
-    if (felt && this.phone.refutes(context.offRoads === true)) return this.refuseUnfelt(seen, fix);
+    if (felt && this.phone.refutes(this.areOffRoads(context))) return this.refuseUnfelt(seen, fix);
     if (context.slip) {
       const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
       if (this.episode) this.episode.slippedM = context.slip.slippedM;
@@ -312,7 +316,8 @@ export class GnssIntegrity {
       streak: null,
       slippedM: 0,
       jumped: false,
-      jumpedM: 0,
+      mayReturn: false,
+      leftRoadShare: null,
       doubtful: false,
       verify: new Proof(distanceM, false, this.config),
     };
@@ -377,13 +382,30 @@ export class GnssIntegrity {
     return returned || this.nearSureHypothesis(seen, { hypotheses }, slipBackSigmas);
   }
 
+  private areOffRoads({ latestRoadShare }: IntegrityContext): boolean {
+    return (latestRoadShare ?? 1) <= this.config.offRoadShare;
+  }
+
+  private noteJump(episode: Episode, from: SeenFix, to: SeenFix, context: IntegrityContext): void {
+    const { returnedM, returnedMps } = this.config;
+    const slippedM = returnedM + (returnedMps * (from.tUs - this.vouchedUs)) / 1_000_000;
+    episode.mayReturn = haversineM(from, to) <= slippedM;
+    episode.leftRoadShare = context.latestRoadShare ?? null;
+  }
+
   /** In a car that tells nothing, fixes must move like the phone. */
-  private isProvenByPhone({ jumped, jumpedM }: Episode, { roadShare = null }: IntegrityContext): boolean {
-    const { agreedS, verifyRoadShare, returnedM, mostAgreedS, agreedScale } = this.config;
+  private isProvenByPhone(episode: Episode, { roadShare = null }: IntegrityContext): boolean {
+    const { agreedS, verifyRoadShare, mostAgreedS, agreedScale } = this.config;
     if (!this.phone.agrees || (roadShare !== null && roadShare < verifyRoadShare)) return false;
-    const isReturn = !jumped || jumpedM <= returnedM;
+    const isReturn = !episode.jumped || this.isReturn(episode, roadShare !== null);
     const neededS = isReturn ? agreedS : clamp(agreedScale * this.agreedS, agreedS, mostAgreedS);
     return this.phone.agreedS >= neededS;
+  }
+
+  /** Where there is a map, false fixes have left the roads and true ones return to them. */
+  private isReturn({ mayReturn, leftRoadShare }: Episode, onRoads: boolean): boolean {
+    if (leftRoadShare === null) return mayReturn;
+    return leftRoadShare <= this.config.offRoadShare ? mayReturn || onRoads : mayReturn && onRoads;
   }
 
   private isVerified(
@@ -448,6 +470,7 @@ export class GnssIntegrity {
     }
     this.lastTrusted = seen;
     this.agreedS += this.phone.agreedNowS;
+    if (this.phone.vouches || this.vouchedUs > seen.tUs) this.vouchedUs = seen.tUs;
     this.first.note(seen);
     this.lastOnDr = false;
     this.quality.note({ tUs: fix.tUs, hAccM: fix.hAccM, usable: true, distanceM: seen.distanceM });
@@ -471,7 +494,8 @@ export class GnssIntegrity {
         streak: null,
         slippedM: 0,
         jumped,
-        jumpedM: 0,
+        mayReturn: false,
+        leftRoadShare: null,
         doubtful: false,
         verify,
       };

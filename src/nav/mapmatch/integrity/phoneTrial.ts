@@ -40,6 +40,8 @@ export class PhoneTrial {
   agreedS = 0;
   /** What the latest fix added to that. */
   agreedNowS = 0;
+  /** The latest fix turned or stood as the phone did. */
+  vouches = false;
   /** The way that all fixes tell. */
   wayM = 0;
   private doubt = 0;
@@ -79,6 +81,7 @@ export class PhoneTrial {
   note(seen: FeltFix): void {
     const fix = this.gyroDrift.without(seen);
     this.agreedNowS = 0;
+    this.vouches = false;
     if (!knowsVelocity(fix)) return;
     const { last, straights } = this;
     const gapS = last ? secondsBetween(last, fix) : 0;
@@ -88,7 +91,9 @@ export class PhoneTrial {
     if (gapS > LONGEST_GAP_S || isBlind) straights.restart();
     else this.wayM += fix.speedMps * gapS;
     this.ownSpeeds.note(fix);
-    const against = straights.note(fix) + this.standing.note(fix, straights.courseAt(fix));
+    const ofStand = this.standing.note(fix, straights.courseAt(fix));
+    const against = straights.note(fix) + ofStand;
+    this.vouches = straights.agreesInTurn || ofStand < 0;
     if (straights.agrees) this.agreedNowS = gapS;
     else if (isBlind && fix.speedMps >= DRIVES_MPS) this.agreedNowS = BLIND_SHARE * gapS;
     if (straights.agreesInTurn) this.agreedNowS += TURN_S;

@@ -3,7 +3,7 @@ import { hypot } from '../../geo/portableMath';
 import { type FeltFix, secondsBetween } from './feltFix';
 
 /** A phone that turned by less within some seconds goes straight on. */
-const STRAIGHT_RAD = 0.05;
+const STRAIGHT_RAD = 0.08;
 const STRAIGHT_S = 2.5;
 /** Slower receivers have no course worth the name. */
 const DRIVES_MPS = 2.5;

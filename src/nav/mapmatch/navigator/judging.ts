@@ -60,7 +60,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const hypotheses = hypothesesFor(s, place);
   map.fixFit.note(s.stats.obdDistanceM + integrity.toldM, () => isOnRoad(s, fix, place));
   // The copies of the filter tell when fixes leave the car, and these were never with it.
-  const offRoads = (map.fixFit.share(OFF_ROADS_FIXES) ?? 1) <= OFF_ROADS_SHARE;
+  const latestRoadShare = map.fixFit.share(OFF_ROADS_FIXES);
+  const offRoads = (latestRoadShare ?? 1) <= OFF_ROADS_SHARE;
   const slip = integrity.sawJump ? null : askCopies(s, fix, place, offRoads);
   const { distrusts, firstWay } = integrity;
   const { e, n, psi: turnedRad } = s.track.at(place.atUs);
@@ -77,7 +78,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     hypotheses,
     echo: echoOf(s, fix, place),
     slip,
-    offRoads,
+    latestRoadShare,
     roadShare: distrusts ? map.fixFit.latestShare : null,
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
   });
