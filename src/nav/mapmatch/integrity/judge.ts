@@ -398,7 +398,7 @@ export class GnssIntegrity {
     const { agreedS, verifyRoadShare, mostAgreedS, agreedScale } = this.config;
     if (!this.phone.agrees || (roadShare !== null && roadShare < verifyRoadShare)) return false;
     const isReturn = !episode.jumped || this.isReturn(episode, roadShare !== null);
-    const neededS = isReturn ? agreedS : clamp(agreedScale * this.agreedS, agreedS, mostAgreedS);
+    const neededS = isReturn ? agreedS : clamp(agreedScale * this.vouchedForS, agreedS, mostAgreedS);
     return this.phone.agreedS >= neededS;
   }
 
@@ -450,6 +450,12 @@ export class GnssIntegrity {
   /** How far the car has driven with the fixes that were believed last. */
   private get trustedForM(): number {
     return this.lastTrusted ? this.lastTrusted.distanceM - this.trustedFromM : 0;
+  }
+
+  /** The same in seconds, with those in which only the phone vouched for them. */
+  private get vouchedForS(): number {
+    const { vouchedS, vouchedM } = this.config;
+    return this.agreedS + (vouchedS * this.trustedForM) / vouchedM;
   }
 
   /** These fixes are true wherever the ones before them were. */
@@ -516,9 +522,7 @@ export class GnssIntegrity {
   private refuseUnfelt(seen: SeenFix, fix: NavFix): IntegrityVerdict {
     const verdict = this.refuse(seen, fix, 'shape', 'the fixes move otherwise than the phone');
     this.phone.agreedS = 0;
-    if (this.agreedS < this.config.vouchedS && this.trustedForM < this.config.vouchedM) {
-      this.withdrawTrust(seen.segment);
-    }
+    if (this.vouchedForS < this.config.vouchedS) this.withdrawTrust(seen.segment);
     return verdict;
   }
 

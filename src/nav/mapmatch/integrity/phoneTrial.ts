@@ -22,7 +22,7 @@ const AGAINST = 1;
 /** A bend that fixes and phone made together counts for so many seconds on a straight. */
 const TURN_S = 10;
 /** And so does each second in which nobody feels how the phone turns: who has no gyro, or holds it, must find back some day, too. */
-const BLIND_SHARE = 0.1;
+const BLIND_SHARE = 0.2;
 const DRIVES_MPS = 4;
 
 /** In a longer gap nobody saw how the fixes moved. */
