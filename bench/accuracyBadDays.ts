@@ -237,6 +237,11 @@ export const BAD_DAYS = {
   'true fixes, phone knocked by 25°': seed => slid(seed, 25, 0.3),
   'true fixes, phone slides by 12°': seed => slid(seed, 12, 5),
   'true fixes, phone lies loose': () => ({ drive: {}, looseDeg: 25, ...SEEN }),
+  'true fixes, streets that the map lacks': () => ({ drive: {}, missingM: 1500, ...SEEN }),
+  'true fixes, a street drawn 25 m aside': () => ({ drive: {}, misdrawnM: 25, ...SEEN }),
+  'on a motorway: true fixes, 4 km that the map lacks': () => {
+    return { drive: {}, missingM: 4000, ...SEEN, motorway: true };
+  },
   'true fixes, yards and car parks': () => ({ drive: {}, yards: true, ...SEEN }),
   'true fixes, clock 3 s ahead': () => ({ drive: {}, clockAheadS: 3, ...SEEN }),
   'true fixes, clock 12 s ahead': () => ({ drive: {}, clockAheadS: 12, ...SEEN }),

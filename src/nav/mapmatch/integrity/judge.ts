@@ -6,6 +6,7 @@ import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { type Echo, EchoTest } from './echo';
 import type { Felt, FeltFix } from './feltFix';
 import { FirstKilometre } from './firstKilometre';
+import type { RoadBeside } from './leftRoad';
 import { PhoneTrial } from './phoneTrial';
 import { Proof } from './proof';
 import { FixQuality } from './quality';
@@ -36,6 +37,8 @@ export interface IntegrityContext {
   echo?: Echo | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
   slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
+  /** The road beside the fix; null where there is none, and absent when nobody looked. */
+  roadBeside?: RoadBeside | null;
   /** The share of the last dozen fixes on roads that run their way; null where there is no map. */
   latestRoadShare?: number | null;
   /** During distrust: the share of the latest fixes on roads that run their way, where there is a map. */
@@ -165,7 +168,7 @@ export class GnssIntegrity {
   check(fix: NavFix, context: IntegrityContext): IntegrityVerdict {
     const felt = context.hypotheses ? null : feltFix(fix, context);
     const seen = this.see(fix, context, felt);
-    if (felt) this.phone.note(felt);
+    if (felt) this.phone.note(felt, context.roadBeside);
     else this.phone.restart();
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 

@@ -1,6 +1,7 @@
 import { clamp, hypot } from '../../geo/portableMath';
 import { type FeltFix, knowsVelocity, secondsBetween } from './feltFix';
 import { GyroDrift } from './gyroDrift';
+import { LeftRoad, type RoadBeside } from './leftRoad';
 import { OwnSpeeds } from './ownSpeeds';
 import { StandingPhone } from './standing';
 import { Straights } from './straights';
@@ -51,6 +52,7 @@ export class PhoneTrial {
   private readonly straights = new Straights();
   private readonly standing = new StandingPhone();
   private readonly ownSpeeds = new OwnSpeeds();
+  private readonly leftRoad = new LeftRoad();
 
   /** Another stream of fixes begins. */
   restart(): void {
@@ -59,17 +61,22 @@ export class PhoneTrial {
     this.suspicion = 0;
     this.last = null;
     this.ownSpeeds.restart();
+    this.leftRoad.restart();
     this.straights.restart();
   }
 
   /** The fixes don't move as the phone does. */
   refutes(offRoads: boolean): boolean {
     if (offRoads && Math.max(this.doubt, this.suspicion) >= FALSE_OFF_ROADS_FROM) return true;
-    return this.doubt >= FALSE_FROM || this.ownSpeeds.isAway;
+    return this.doubt >= FALSE_FROM || this.isAway;
   }
 
   get agrees(): boolean {
-    return this.doubt <= 0 && !this.ownSpeeds.isAway;
+    return this.doubt <= 0 && !this.isAway;
+  }
+
+  private get isAway(): boolean {
+    return this.ownSpeeds.isAway || this.leftRoad.isLeft;
   }
 
   /** Whether the fix lies where neither the one before nor its speed leads. */
@@ -78,7 +85,8 @@ export class PhoneTrial {
     return step !== null && hypot(step.e, step.n) > LEAP_M;
   }
 
-  note(seen: FeltFix): void {
+  /** `road`: the one beside the fix, or null where there is none; it need not be told with each fix. */
+  note(seen: FeltFix, road?: RoadBeside | null): void {
     const fix = this.gyroDrift.without(seen);
     this.agreedNowS = 0;
     this.vouches = false;
@@ -88,8 +96,12 @@ export class PhoneTrial {
     if (gapS < 0) return;
     this.last = fix;
     const isBlind = last !== null && fix.felt.unknownTurnS > last.felt.unknownTurnS;
-    if (gapS > LONGEST_GAP_S || isBlind) straights.restart();
-    else this.wayM += fix.speedMps * gapS;
+    if (gapS <= LONGEST_GAP_S) this.wayM += fix.speedMps * gapS;
+    if (gapS > LONGEST_GAP_S || isBlind) {
+      straights.restart();
+      this.leftRoad.restart();
+    }
+    if (road !== undefined) this.leftRoad.note(road, this.wayM, fix.felt.turnedRad);
     this.ownSpeeds.note(fix);
     const ofStand = this.standing.note(fix, straights.courseAt(fix));
     const against = straights.note(fix) + ofStand;

@@ -4,6 +4,7 @@ import type { DrEkf } from '../ekf';
 import type { NavFix } from '../inputs';
 import type { Echo } from '../integrity/echo';
 import type { DrHypothesis, IntegrityVerdict, KnownPlace } from '../integrity/judge';
+import type { RoadBeside } from '../integrity/leftRoad';
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
 import { fallBackTo, holdBy } from './carPlace';
@@ -58,7 +59,11 @@ interface Judgement {
 export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const { integrity, map } = s;
   const hypotheses = hypothesesFor(s, place);
-  map.fixFit.note(s.stats.obdDistanceM + integrity.toldM, () => isOnRoad(s, fix, place));
+  let beside: RoadBeside | null | undefined;
+  map.fixFit.note(s.stats.obdDistanceM + integrity.toldM, () => {
+    if (!hypotheses) beside = roadBeside(s, fix, place);
+    return isOnRoad(s, fix, place);
+  });
   // The copies of the filter tell when fixes leave the car, and these were never with it.
   const latestRoadShare = map.fixFit.share(OFF_ROADS_FIXES);
   const offRoads = (latestRoadShare ?? 1) <= OFF_ROADS_SHARE;
@@ -78,6 +83,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     hypotheses,
     echo: echoOf(s, fix, place),
     slip,
+    roadBeside: beside,
     latestRoadShare,
     roadShare: distrusts ? map.fixFit.latestShare : null,
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
@@ -207,6 +213,16 @@ function goBackTo(s: NavState, copy: DrEkf, vouched = true): void {
   s.copies.clear();
   s.stats.slips += 1;
   startMapMatch(s);
+}
+
+/** The road that a fix may follow, however far beside it. */
+function roadBeside(s: NavState, { courseRad }: NavFix, { e, n }: Place): RoadBeside | null {
+  if (courseRad === undefined) return null;
+  const where = { e, n, headingRad: courseRad, radiusM: MAPPED_M, toleranceRad: SAME_WAY_RAD };
+  const road = askMatcher(s, null, matcher => matcher.nearestRoad(where));
+  if (!road) return null;
+  const { headingRad } = road;
+  return { headingRad, rightM: (e - road.e) * cos(headingRad) - (n - road.n) * sin(headingRad) };
 }
 
 /** Whether a fix lies on a road that runs its way; null where there is no map. */
