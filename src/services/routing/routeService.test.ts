@@ -329,12 +329,26 @@ describe('a saved route', () => {
         rig.wait(60);
         if (!isClosed) rig.show(kerb, { speedMps: 0 });
       }
-      if (isClosed) rig.restart().resume();
+      if (!isClosed) return;
+      rig.hide();
+      rig.restart().resume();
+      rig.show(kerb, { speedMps: 0 });
     };
     park(5);
     expect(rig.snapshot!.destination.name).toBe('G');
     park(10);
+    rig.drive([kerb, at.F]);
     expect([rig.snapshot, rig.saved.get('route.active')]).toEqual([null, 'null']);
+  });
+
+  it('goes on from the stop that the car was left at', () => {
+    const rig = onTheWay('I', ['G', 'H']);
+    const kerb = beside('FG', { share: 0.9 });
+    rig.drive([at.E, at.F, kerb]);
+    rig.show(kerb, { speedMps: 0 });
+    rig.wait(1800);
+    rig.restart().resume();
+    expect(rig.snapshot!.stops.map(({ name }) => name)).toEqual(['H']);
   });
 
   it('is ignored when it leads nowhere', () => {

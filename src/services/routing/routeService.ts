@@ -3,7 +3,7 @@ import type { PlaceCategory } from '../../nav/search/searchFormat';
 import { nextTurn } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
 import { takeAlternative } from './routeService/alternatives';
-import { endRoute, wasLeftAtEnd } from './routeService/ending';
+import { endRoute, wasLeftAt } from './routeService/ending';
 import { follow, plan } from './routeService/following';
 import { clearEstimates, closeAlong, estimateDetours, findAlong } from './routeService/placesAhead';
 import { logPlan } from './routeService/routeRows';
@@ -65,8 +65,11 @@ export class RouteService {
     const go = () => {
       const car = position.getSnapshot();
       if (!car) return false;
-      if (wasLeftAtEnd(saved, car, this.deps.now())) forgetRoute(this.deps.store);
-      else this.start(saved.destination, { stops: saved.stops, resumed: true });
+      const { destination, stops } = saved;
+      const [next = destination] = stops;
+      if (!wasLeftAt(next, saved, car, this.deps.now())) this.start(destination, { stops, resumed: true });
+      else if (stops.length > 0) this.start(destination, { stops: stops.slice(1), resumed: true });
+      else this.stop();
       return true;
     };
     if (!go()) this.stopWaiting = position.subscribe(go);

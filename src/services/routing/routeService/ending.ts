@@ -1,3 +1,4 @@
+import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { ShownPosition } from '../../position/shownPosition';
 import { dropAlternatives } from './alternatives';
@@ -12,7 +13,7 @@ import { forgetRoute, type SavedRoute } from './savedRoute';
 /** An arrived route stays on the screen for this long. */
 const ARRIVED_MS = 60_000;
 
-/** Who has stood for so long this near to the destination found no place to park that was nearer. */
+/** Who has stood for so long this near to the destination found no nearer place to park. */
 const PARKED_MS = 600_000;
 const PARKED_WITHIN_M = 150;
 
@@ -24,13 +25,14 @@ export function isParkedAtEnd(s: RouteState): boolean {
   return isNear && drivenM(s) > PARKED_WITHIN_M;
 }
 
-/** The same for a route that the last run of the app left behind. */
-export function wasLeftAtEnd(
-  { destination, stops, savedAt }: SavedRoute,
+/** Whether the car was left there, on a route that the last run of the app left behind. */
+export function wasLeftAt(
+  place: LatLon,
+  { savedAt }: Pick<SavedRoute, 'savedAt'>,
   position: ShownPosition,
   nowMs: number,
 ): boolean {
-  const isNear = stops.length === 0 && haversineM(position, destination) <= PARKED_WITHIN_M;
+  const isNear = haversineM(position, place) <= PARKED_WITHIN_M;
   return isNear && isStanding(position) && nowMs - savedAt >= PARKED_MS;
 }
 
