@@ -8,6 +8,7 @@ import { Rng } from '../src/nav/mapmatch/particles/rng';
 import type { RoutePlan } from '../src/services/routing/routePlan';
 import type { GuidanceStep, RouteSnapshot } from '../src/services/routing/routeSnapshot';
 import { maneuversAt } from '../src/services/routing/testing/plainPlan';
+import { plainGuidance, plainRoute } from '../src/services/routing/testing/plainRoute';
 import { fakeSource } from '../src/services/testing/fakeSource';
 import { table } from './table';
 import { timed } from './timed';
@@ -73,17 +74,13 @@ async function mirrorDrive([plan, ...others]: RoutePlan[]): Promise<void> {
     plan,
     Array.from({ length: 148 }, (_, i) => ((i + 1) * plan.lengthM) / 150),
   );
-  const route: RouteSnapshot = {
+  const route = plainRoute({
     destination: plan.coordinates.at(-1)!,
     stops: plan.stops!.map(({ key, lat, lon }) => ({ key, lat, lon, name: key })),
-    status: 'active',
-    planId: 1,
-    planReason: 'new',
-    replanning: false,
     plan,
     maneuvers,
     alternatives: others.map(other => ({ plan: other, deltaS: 300, labelAt: other.coordinates[0] })),
-  };
+  });
   const rig = new CarRig();
   const routes = fakeSource<RouteSnapshot | null>(route);
   rig.begin({ routes: { ...routes, start() {}, stop() {}, chooseAlternative() {} } });
@@ -104,21 +101,13 @@ async function mirrorDrive([plan, ...others]: RoutePlan[]): Promise<void> {
 function guidanceAt({ lengthM, durationS }: RoutePlan, share: number): GuidanceStep {
   const alongM = share * lengthM;
   const nextIndex = Math.floor(share * 149) + 1;
-  return {
-    state: 'on',
+  return plainGuidance({
+    progressAt: { lat: 0, lon: 0 },
     alongM,
-    offM: 0,
     remainingM: lengthM - alongM,
     remainingS: (1 - share) * durationS,
     nextStop: 0,
-    toStopM: 0,
-    toStopS: 0,
-    reachedStops: [],
-    passedStops: [],
     nextIndex,
     toNextM: 100,
-    thenIndex: null,
-    passedIndex: 0,
-    progressAt: { lat: 0, lon: 0 },
-  };
+  });
 }

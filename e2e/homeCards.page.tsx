@@ -33,7 +33,7 @@ import { type I18nValue, useT } from '../src/i18n/provider';
 import { fill } from '../src/i18n/strings';
 import { PositionProvider } from '../src/providers/position';
 import type { ShownPosition } from '../src/services/position/shownPosition';
-import type { RouteSnapshot } from '../src/services/routing/routeSnapshot';
+import { plainGuidance, plainRoute } from '../src/services/routing/testing/plainRoute';
 import type { SpeedReading } from '../src/services/speed/speedAlerts';
 import { MAP_MAX_FONT_SCALE } from '../src/theme/fontScale';
 import { BlurScope, BlurTarget } from '../src/theme/glass';
@@ -66,31 +66,10 @@ const LOST: ShownPosition = {
 const manual = { placedAt: minutesAgo(80), confirmedAt: minutesAgo(75), asking: true };
 
 const STOP = { ...ODESA, key: 'stop', name: 'АЗС «ОККО» на Люстдорфській дорозі', category: 'fuel' } as const;
-const ROUTE: RouteSnapshot = {
-  status: 'active',
-  planId: 1,
-  planReason: 'new',
-  replanning: false,
+const ROUTE = plainRoute({
   destination: { ...ODESA, name: 'Національний музей історії України' },
-  stops: [],
-  guidance: {
-    state: 'on',
-    alongM: 0,
-    offM: 0,
-    remainingM: 128_400,
-    remainingS: 7500,
-    nextStop: null,
-    toStopM: 0,
-    toStopS: 0,
-    reachedStops: [],
-    passedStops: [],
-    nextIndex: 0,
-    toNextM: 40,
-    thenIndex: null,
-    passedIndex: 0,
-    progressAt: ODESA,
-  },
-};
+  guidance: plainGuidance({ progressAt: ODESA, remainingM: 128_400, remainingS: 7500, toNextM: 40 }),
+});
 
 interface Scene {
   position?: ShownPosition | null;

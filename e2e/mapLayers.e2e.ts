@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { LocalFrame } from '../src/nav/geo/frame';
 import type { ShownPosition } from '../src/services/position/shownPosition';
 import type { RoutePlan } from '../src/services/routing/routePlan';
-import type { GuidanceStep, RouteSnapshot } from '../src/services/routing/routeSnapshot';
+import { plainGuidance, plainRoute } from '../src/services/routing/testing/plainRoute';
 import { PHONE } from './browser';
 import { testPage } from './testPage';
 
@@ -19,36 +19,16 @@ const planOf = (...coordinates: RoutePlan['coordinates']): RoutePlan => ({
   durationS: 10,
   offRoadM: { start: 0, end: 0 },
 });
-const guidance: GuidanceStep = {
-  state: 'on',
-  alongM: 0,
-  offM: 0,
-  remainingM: 100,
-  remainingS: 10,
-  nextStop: 0,
-  toStopM: 50,
-  toStopS: 5,
-  reachedStops: [],
-  passedStops: [],
-  nextIndex: 0,
-  toNextM: 40,
-  thenIndex: null,
-  passedIndex: 0,
-  progressAt: at(-60, -40),
-};
+const guidance = plainGuidance({ progressAt: at(-60, -40), nextStop: 0, toStopM: 50, toNextM: 40 });
 const far = Array.from({ length: 600 }, (_, i) => at(-60 + i / 10, 0));
-const ROUTE: RouteSnapshot = {
-  status: 'active',
-  planId: 1,
-  planReason: 'new',
-  replanning: false,
+const ROUTE = plainRoute({
   guidance,
   plan: planOf(at(-60, -60), ...far),
   destination: at(0, 0),
   stops: [{ key: 'a', ...at(-30, 0) }],
   maneuvers: [{ kind: 'right', atM: 60, turnRad: 1.5, ...at(-60, 0) }],
   alternatives: [{ plan: planOf(at(-60, 60), at(40, 60)), deltaS: 240, labelAt: at(30, 60) }],
-};
+});
 const fix = (east: number, north: number) => ({ ...at(east, north), accuracyM: 5, timestamp: 0 });
 const POSITION: ShownPosition = {
   ...fix(-60, -40),

@@ -8,7 +8,7 @@ import { nowMs, nowUs } from '../src/platform/clock';
 import { activeRoadGraph } from '../src/services/offline-map/offlineMaps';
 import type { ShownPosition } from '../src/services/position/shownPosition';
 import type { RoutePlan } from '../src/services/routing/routePlan';
-import type { GuidanceStep, RouteSnapshot } from '../src/services/routing/routeSnapshot';
+import { plainGuidance, plainRoute } from '../src/services/routing/testing/plainRoute';
 
 /** Metres between the points of a simulated path, and how many of them make one of the route line. */
 const STEP_M = 0.5;
@@ -60,17 +60,12 @@ export class DrivenCar {
     const other = wayOf(otherSeed, plan.lengthM).plan;
     const labelAt = other.coordinates[other.coordinates.length >> 2];
     const destination = plan.coordinates.at(-1)!;
-    const route: RouteSnapshot = {
+    const route = plainRoute({
       destination,
-      stops: [],
-      status: 'active',
-      planId: 1,
-      planReason: 'new',
-      replanning: false,
       plan,
       maneuvers: [{ kind: 'arrive', atM: plan.lengthM, turnRad: 0, ...destination }],
       alternatives: [{ plan: other, deltaS: 180, labelAt }],
-    };
+    });
     this.services.know({ route });
     return { route: plan.coordinates, other: other.coordinates };
   }
@@ -91,23 +86,14 @@ export class DrivenCar {
     const moving = { ...at, headingRad: path.headingRad[i], speedMps };
     services.advance({ ...moving, tUs: nowUs() });
     const remainingM = plan.lengthM - alongM;
-    const guidance: GuidanceStep = {
-      state: 'on',
+    const guidance = plainGuidance({
+      progressAt: at,
       alongM,
-      offM: 0,
       remainingM,
       remainingS: remainingM / 10,
-      progressAt: at,
-      nextStop: null,
-      toStopM: 0,
-      toStopS: 0,
-      reachedStops: [],
-      passedStops: [],
-      nextIndex: 0,
       toNextM: remainingM,
-      thenIndex: null,
       passedIndex: Math.floor(i / LINE_EVERY),
-    };
+    });
     const { route } = services.known;
     services.know({
       position: { ...moving, accuracyM: 4, timestamp: Date.now(), source: 'fused', trust: 'TRUSTED' },
