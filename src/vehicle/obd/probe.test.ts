@@ -117,14 +117,16 @@ test('a speed ECU other than the engine is pinned, and the engine asked for the 
 });
 
 test.each([
-  ['once', 1, { ok: true }],
-  ['always', 9, { ok: false, error: 'no-speed-pid' }],
-])('a car whose engine ECU is %s missing from the answers', async (_, times, expected) => {
+  ['0100', 'once', 1, { ok: true }],
+  ['0100', 'always', 9, { ok: false, error: 'no-speed-pid' }],
+  ['010D', 'once', 1, { ok: true, vehicle: { speedEcu: '7E8' }, poll: CAN_POLLS }],
+])('a car whose engine ECU is missing from the answers to %s, %s', async (question, _, times, expected) => {
   const { send } = await plugIn();
   let left = times;
   const heard: typeof send = async (command, options) => {
     const answer = await send(command, options);
-    return command === '0100' && left-- > 0 ? { ...answer, lines: ['7E906410000000001'] } : answer;
+    if (command !== question || left-- <= 0) return answer;
+    return { ...answer, lines: [question === '0100' ? '7E906410000000001' : '7E903410D00'] };
   };
   expect(await initVehicle(heard)).toMatchObject(expected);
 });

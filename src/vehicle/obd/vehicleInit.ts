@@ -103,8 +103,9 @@ export async function initVehicle(
   if (!pids.includes(SPEED)) return { ...result, error: 'no-speed-pid' };
   result.protocolNumber = protocolNumber;
 
-  const speed = await send('010D', { timeoutMs: SPEED_TIMEOUT_MS });
-  const ecus = respondingEcus(parseMode01(speed.lines, PID_SPEED, 1));
+  let ecus = await askForSpeed(send);
+  // Its line may have got lost, and no other ECU tells the engine's speed.
+  if (!ecus.includes(ENGINE_ECU)) ecus = [...(await askForSpeed(send)), ...ecus];
   const speedEcu = ecus.includes(ENGINE_ECU) ? ENGINE_ECU : (ecus[0] ?? null);
   if (speedEcu !== null) {
     vehicle.speedEcu = hex(speedEcu);
@@ -137,6 +138,12 @@ export async function initVehicle(
     poll.rpmCommand = null;
   }
   return { ...result, ok: true };
+}
+
+/** The ECUs that tell the speed. */
+async function askForSpeed(send: CommandSender): Promise<number[]> {
+  const { lines } = await send('010D', { timeoutMs: SPEED_TIMEOUT_MS });
+  return respondingEcus(parseMode01(lines, PID_SPEED, 1));
 }
 
 function supportedPids({ lines }: ExchangeRecord): string[] {
