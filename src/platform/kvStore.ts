@@ -17,6 +17,24 @@ export function memoryStore(texts = new Map<string, string>()): KvStore {
   );
 }
 
+/** For services that must go on with a full disk: what it has no room for lasts until the app ends. */
+export function forgiving(store: KvStore): KvStore {
+  const unstored = new Map<string, string>();
+  const memory = memoryStore(unstored);
+  return {
+    getJson: key => (unstored.has(key) ? memory : store).getJson(key),
+    setJson(key, value) {
+      try {
+        store.setJson(key, value);
+        unstored.delete(key);
+      } catch (error) {
+        if (!unstored.has(key)) console.warn(`${key} is not stored`, error);
+        memory.setJson(key, value);
+      }
+    },
+  };
+}
+
 export function kvStoreOver(
   read: (key: string) => string | null,
   write: (key: string, text: string) => void,

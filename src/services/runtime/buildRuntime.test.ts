@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlatformError } from '../../platform/errors';
 import * as files from '../../platform/files';
-import { setText } from '../../platform/keyValue';
+import { setText, fake as texts } from '../../platform/keyValue.memory';
 import { fake as reports } from '../../platform/reports.memory';
 import { readLog } from '../../triplog/testing/readLog';
 import type { TripRecorder } from '../../triplog/tripRecorder';
+import { firmwareNoticeDue, markFirmwareAsked } from '../../vehicle/adapters/firmware';
 import { type AppRuntime, getRuntime, provideRuntime } from './appRuntime';
 import { linkReporter } from './linkReports';
 import { newPhone, plugInKnownAdapter, restartApp } from './testing/emulatedDevice';
@@ -109,6 +111,22 @@ test.each(['{"a":1}', '[{"id":5}]', '"v2"', `{"${VIN}":5}`, `{"${VIN}":{}}`])(
     failures.mockRestore();
   },
 );
+
+test('with a full disk the car still tells its speed, and its maker is told of once', async () => {
+  plugInKnownAdapter();
+  texts.failWrites(new PlatformError('space', 'full'));
+  const { link } = getRuntime();
+  void link.connect('ble:OBDII');
+  await pass(40);
+  expect(link.getSnapshot()).toMatchObject({
+    link: 'polling',
+    lastSpeed: { raw: 50 },
+    vehicle: { vinSource: 'read' },
+    devices: [{ rank: 'remembered' }],
+  });
+  markFirmwareAsked('ble:OBDLink');
+  expect(firmwareNoticeDue({ deviceId: 'ble:OBDLink', name: 'OBDLink' })).toBeNull();
+});
 
 test('services that failed to start are not started twice', () => {
   const build = vi.fn((): AppRuntime => {

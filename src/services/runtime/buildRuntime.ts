@@ -3,7 +3,7 @@ import { DrivingEmulator, type RoadDrive } from '../../devtools/emulator/driving
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import { RoadReader } from '../../nav/speed/roadReader';
 import { onAppState } from '../../platform/appState';
-import { kvStore } from '../../platform/kvStore';
+import { forgiving, kvStore } from '../../platform/kvStore';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { type Observable, observable } from '../../platform/observable';
 import { location } from '../../platform/permissions';
@@ -50,6 +50,9 @@ import { linkReporter } from './linkReports';
 import { pruneTrips, startUploader } from './tripStorage';
 
 const { nowUs } = vehicleLink;
+
+/** What is known of adapters and cars. A full disk must not keep the car's speed from the driver. */
+const vehicleStore = forgiving(kvStore);
 
 /** Tiles kept in memory by each reader of the road graph. */
 const CACHE_TILES = { phoneOnly: 64, limitsAndCameras: 24, emulatedDrive: 16 };
@@ -119,7 +122,7 @@ function buildLink(makeRoadDrive: () => RoadDrive): VehicleLinkCore {
   const clock = createClock(nowUs);
   return new VehicleLinkCore({
     clock,
-    store: kvStore,
+    store: vehicleStore,
     discovery: new NativeDiscovery(() => devSettings.get().showEmulators),
     createTransport: ({ id, transport }, remembered) =>
       transport === 'emulator'
@@ -169,7 +172,7 @@ function buildCanWheelSpeed(
     link,
     sensors,
     nowUs,
-    store: kvStore,
+    store: vehicleStore,
     note: recorder.note,
     reports: {
       on: () => devSettings.get().carReports,

@@ -32,6 +32,10 @@ test('an unreadable store asks no questions and unlocks nothing', () => {
   store.failReads(null);
   preferences.markOnboardingDone();
   expect(flags()).toEqual([true, false, false, false]);
+  // Whoever has answered a question can go on, also with a full phone.
+  store.failWrites(new Error('full'));
+  preferences.markWakeOffered();
+  expect(flags()).toEqual([true, true, false, false]);
 });
 
 test('screens see at once that the developer pages are unlocked', () => {

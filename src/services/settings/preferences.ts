@@ -25,17 +25,28 @@ export function setAppearance(preference: AppearancePreference): void {
   appearance.set(preference);
 }
 
-/** Something that happens once. Without a readable store it is as good as `unreadable` says. */
+/**
+ * Something that happens once. Without a readable store it is as good as `unreadable` says; where the disk has no room for
+ * it, it holds until the app ends.
+ */
 export function flag(key: string, unreadable: boolean) {
+  let isUnstored = false;
   return {
     isSet(): boolean {
       try {
-        return getText(key) === '1';
+        return isUnstored || getText(key) === '1';
       } catch {
         return unreadable;
       }
     },
-    set: () => setText(key, '1'),
+    set(): void {
+      try {
+        setText(key, '1');
+      } catch (error) {
+        isUnstored = true;
+        console.warn(`${key} is not stored`, error);
+      }
+    },
   };
 }
 

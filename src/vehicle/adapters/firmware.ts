@@ -1,4 +1,4 @@
-import { kvStore } from '../../platform/kvStore';
+import { forgiving, kvStore } from '../../platform/kvStore';
 import { observable } from '../../platform/observable';
 import { isText } from '../../platform/records';
 import { openLink } from '../../platform/screens';
@@ -6,6 +6,7 @@ import { type FirmwareUpdaterKind, firmwareUpdaterFor } from './profiles';
 
 /** The maker's updater app is offered once per adapter, and the adapter left alone while it works. */
 
+const store = forgiving(kvStore);
 const ASKED_KEY = 'adapter-firmware-asked';
 const HOLD_MS = 1_800_000;
 
@@ -28,11 +29,11 @@ export function firmwareNoticeDue(adapter: {
 
 export function markFirmwareAsked(deviceId: string): void {
   const asked = askedIds();
-  if (!asked.includes(deviceId)) kvStore.setJson(ASKED_KEY, [...asked, deviceId]);
+  if (!asked.includes(deviceId)) store.setJson(ASKED_KEY, [...asked, deviceId]);
 }
 
 export function resetFirmwareAsked(): void {
-  kvStore.setJson(ASKED_KEY, []);
+  store.setJson(ASKED_KEY, []);
 }
 
 export function holdForUpdater(): void {
@@ -58,6 +59,6 @@ export async function openUpdaterStore(kind: FirmwareUpdaterKind): Promise<void>
 }
 
 function askedIds(): string[] {
-  const asked = kvStore.getJson<unknown>(ASKED_KEY);
+  const asked = store.getJson<unknown>(ASKED_KEY);
   return Array.isArray(asked) ? asked.filter(isText) : [];
 }
