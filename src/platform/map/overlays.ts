@@ -140,8 +140,20 @@ function updateSources(
   for (const id of drawn.keys()) if (!next.has(id)) map.removeSource(id);
   for (const [id, data] of next) {
     if (!drawn.has(id)) map.addSource(id, geoJsonSource(data));
-    else if (drawn.get(id) !== data) map.getSource<GeoJSONSource>(id)?.setData(data);
+    else if (drawn.get(id) !== data) changeData(map.getSource<GeoJSONSource>(id)!, drawn.get(id)!, data);
   }
+}
+
+/** Where every shape has an id, the map reads only those tiles anew in which one has changed. */
+function changeData(source: GeoJSONSource, before: FeatureCollection, after: FeatureCollection): void {
+  const known = new Map(before.features.map(feature => [feature.id, feature]));
+  const next = new Set(after.features.map(({ id }) => id));
+  if (known.has(undefined) || next.has(undefined)) source.setData(after);
+  else
+    source.updateData({
+      remove: [...known.keys()].filter(id => !next.has(id)) as (string | number)[],
+      add: after.features.filter(feature => known.get(feature.id) !== feature),
+    });
 }
 
 /** From the top down, so that each layer finds the one above it in place. */

@@ -143,7 +143,7 @@ const NO_NAMES: Look[] = [
 ];
 
 const lineData = (coordinates: number[][]) =>
-  coordinates.length < 2 ? NOTHING : collect([lineFeature(coordinates, null)]);
+  coordinates.length < 2 ? NOTHING : collect([{ ...lineFeature(coordinates, null), id: 1 }]);
 
 function lineLooks(
   palette: Palette,
