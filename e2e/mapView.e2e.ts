@@ -168,7 +168,7 @@ it('shows the ground where it is also between two pictures of a moving camera', 
   });
   expect(exact.at(-1)!.y - exact[0].y).toBeGreaterThan(5);
   for (const [i, { x, y }] of seen.entries()) {
-    expect(Math.hypot(x - exact[i].x, y - exact[i].y)).toBeLessThan(1);
+    expect(Math.hypot(x - exact[i].x, y - exact[i].y)).toBeLessThan(1.5);
   }
 });
 

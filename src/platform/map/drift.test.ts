@@ -1,16 +1,16 @@
 // @vitest-environment happy-dom
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { expect, it, vi } from 'vitest';
-import { createDrift, FORETOLD_MS } from './drift';
+import { createDrift } from './drift';
 import type { Look } from './follow';
 
 it.each([
-  { kph: 10, tookMs: 5, restsMs: 117, easing: 'steps(8, start)' },
-  { kph: 45, tookMs: 5, restsMs: 117, easing: 'steps(8, start)' },
-  { kph: 130, tookMs: 5, restsMs: 117, easing: 'linear' },
+  { kph: 10, tookMs: 5, restsMs: 150, easing: 'steps(15, start)' },
+  { kph: 45, tookMs: 5, restsMs: 150, easing: 'steps(15, start)' },
+  { kph: 130, tookMs: 5, restsMs: 71, easing: 'linear' },
   { kph: 15, turnDegPerS: 30, tookMs: 5, restsMs: 0 },
   // On a slow phone the map's edges have to wait.
-  { kph: 15, turnDegPerS: 30, tookMs: 60, restsMs: 43, easing: 'steps(8, start)' },
+  { kph: 15, turnDegPerS: 30, tookMs: 60, restsMs: 43, easing: 'steps(15, start)' },
 ])('rests after a picture: $kph km/h, $turnDegPerS° a second, drawn in $tookMs ms', drive => {
   const { kph, turnDegPerS = 0, tookMs, restsMs, easing } = drive;
   const canvas = document.createElement('canvas');
@@ -22,11 +22,13 @@ it.each([
     getVerticalFieldOfView: () => 36.87,
   };
   const from: Look = { lat: 46.4, lon: 30.7, zoom: 17, pitch: 50, bearing: 0, anchor: { x: 0.5, y: 0.8 } };
-  const seconds = FORETOLD_MS / 1000;
-  const lat = from.lat + ((kph / 3.6) * seconds) / 111_195;
-  const foretold = { ...from, lat, bearing: turnDegPerS * seconds };
+  const lookAfter = (ms: number) => ({
+    ...from,
+    lat: from.lat + ((kph / 3.6) * (ms / 1000)) / 111_195,
+    bearing: (turnDegPerS * ms) / 1000,
+  });
 
   const drift = createDrift(map as unknown as MapLibreMap);
-  expect(drift.begin(from, foretold, { atMs: 0, tookMs })).toBeCloseTo(restsMs, 0);
+  expect(drift.begin(from, lookAfter, { atMs: 0, tookMs })).toBeCloseTo(restsMs, 0);
   expect(animate.mock.lastCall?.[1]).toEqual(easing && expect.objectContaining({ easing }));
 });

@@ -2,12 +2,13 @@ import type { Map as MapLibreMap } from 'maplibre-gl';
 import { radians } from '../degrees';
 import { type Look, mercatorY } from './follow';
 
-/** So far ahead the camera's way is foretold: the next picture may be late. */
-export const FORETOLD_MS = 800 / 3;
-
 const FRAME_MS = 1000 / 60;
-/** Labels come and go with the pictures, and what stands on the ground leans with them. */
-const LONGEST_REST_MS = 8 * FRAME_MS;
+/** Labels come and go with the pictures. */
+const LONGEST_REST_MS = 10 * FRAME_MS;
+/** So long a picture has somewhere to go: the next one may be late. */
+const LATEST_MS = 3 * LONGEST_REST_MS;
+/** A house of nine storeys leans by a tenth of the way, and only when it is drawn anew. */
+const FARTHEST_PT = 5;
 /** Where the map turns, a strip at its edges stays bare until the next picture. */
 const MOST_BARE_PT = 3;
 /** A picture that moves by less in each frame of the screen moves in every second one only: the graphics rest, too. */
@@ -16,8 +17,11 @@ const WORLD_PT = 512;
 
 /** The last picture of the map, which goes along with the camera until the next one is drawn. */
 export interface Drift {
-  /** Answers after how many milliseconds another frame is worth asking for; 0 leaves the picture where it is. */
-  begin(from: Look, foretold: Look, drawn: { atMs: number; tookMs: number }): number;
+  /**
+   * Sets out from a look to where the camera will be after so many milliseconds. Answers how long to wait before asking for
+   * the next frame; 0 leaves the picture where it is.
+   */
+  begin(from: Look, lookAfter: (ms: number) => Look, drawn: { atMs: number; tookMs: number }): number;
   end(): void;
 }
 
@@ -36,24 +40,25 @@ export function createDrift(map: MapLibreMap): Drift {
   }
 
   return {
-    begin(from, foretold, { atMs, tookMs }) {
+    begin(from, lookAfter, { atMs, tookMs }) {
       end();
       const { clientWidth: width, clientHeight: height } = map.getContainer();
       const view = { width, height, fieldOfView: map.getVerticalFieldOfView() };
-      const way = wayOnScreen(from, foretold, view);
-      const bareMs = (FORETOLD_MS * MOST_BARE_PT) / Math.max(barePt(way, view), Number.EPSILON);
+      const [way, wholeWay] = [LONGEST_REST_MS, LATEST_MS].map(ms => wayOnScreen(from, lookAfter(ms), view));
+      const wayPt = movedPt(way, from.anchor.x * width, from.anchor.y * height);
+      const share = Math.min(1, FARTHEST_PT / wayPt, MOST_BARE_PT / Math.max(0, barePt(way, view)));
       // A slow phone has to get to other things, too.
-      const restMs = Math.max(tookMs, Math.min(LONGEST_REST_MS, bareMs));
+      const restMs = Math.max(tookMs, share * LONGEST_REST_MS);
       if (restMs < 1.5 * FRAME_MS) return 0;
-      const [x, y] = [from.anchor.x * width, from.anchor.y * height];
-      const moved = pointOf(way, x, y);
-      const frames = FORETOLD_MS / FRAME_MS;
-      const isSeen = Math.hypot(moved.x - x, moved.y - y) > UNSEEN_PT * frames;
-      animation = canvas.animate([{ transform: 'none' }, { transform: String(way) }], {
-        duration: FORETOLD_MS,
-        easing: isSeen ? 'linear' : `steps(${Math.round(frames / 2)}, start)`,
-        fill: 'forwards',
-      });
+      const isSeen = wayPt * FRAME_MS > UNSEEN_PT * LONGEST_REST_MS;
+      const steps = Math.round(LATEST_MS / FRAME_MS / 2);
+      const places = [
+        { transform: 'none' },
+        { transform: String(way), offset: LONGEST_REST_MS / LATEST_MS },
+        { transform: String(wholeWay) },
+      ];
+      const easing = isSeen ? 'linear' : `steps(${steps}, start)`;
+      animation = canvas.animate(places, { duration: LATEST_MS, easing, fill: 'forwards' });
       // However long the picture took, it is where the car is by now.
       animation.startTime = atMs;
       return restMs - FRAME_MS;
@@ -105,6 +110,11 @@ function barePt(way: DOMMatrix, { width, height }: View): number {
     height - leftBottom.y,
     height - rightBottom.y,
   );
+}
+
+function movedPt(way: DOMMatrix, x: number, y: number): number {
+  const moved = pointOf(way, x, y);
+  return Math.hypot(moved.x - x, moved.y - y);
 }
 
 function pointOf(way: DOMMatrix, atX: number, atY: number): { x: number; y: number } {

@@ -1,7 +1,7 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { nowMs } from '../clock';
 import type { Unsubscribe } from '../emitter';
-import { createDrift, FORETOLD_MS } from './drift';
+import { createDrift } from './drift';
 import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
 import { groundAt } from './puckGround';
 import {
@@ -79,24 +79,28 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   /** Answers for how long the picture will do, and null when nothing moves any more. */
   function moveOn(motion: PuckMotion, frameMs: number): number | null {
     const pose = puckPose(motion, frameMs);
-    const isMoving = isGliding(motion, frameMs);
-    if (!tracking || holds.size > 0) {
-      drawPuck(pose);
-      map.endSteps();
-      return isMoving ? 0 : null;
-    }
+    let restMs = isGliding(motion, frameMs) ? 0 : null;
+    if (tracking && holds.size === 0) restMs = followOn(tracking, motion, frameMs);
+    else map.endSteps();
+    // Last: a changed page would have to be laid out before it tells the map's size.
+    drawPuck(pose);
+    return restMs;
+  }
+
+  function followOn(tracking: Tracking, motion: PuckMotion, frameMs: number): number | null {
     const startMs = nowMs();
+    const pose = puckPose(motion, frameMs);
     const from = lookOf(map);
     follow ??= startFollow(tracking, from, frameMs);
     const look = followLook(follow, pose, { look: from, anchor, ms: frameMs });
     follow.lastMs = frameMs;
     map.step(() => lookAt(map, look));
-    drawPuck(pose);
     if (!hasArrived(follow, frameMs)) return 0;
-    if (!isMoving && !isTurning(follow, look.bearing, pose.courseDeg)) return null;
-    const foretold = poseAhead(motion, frameMs, FORETOLD_MS);
-    const next = followLook(follow, foretold, { look, anchor, ms: frameMs + FORETOLD_MS });
-    return drift.begin(look, next, { atMs: frameMs, tookMs: nowMs() - startMs });
+    if (!isGliding(motion, frameMs) && !isTurning(follow, look.bearing, pose.courseDeg)) return null;
+    const current = follow;
+    const lookAfter = (ms: number) =>
+      followLook(current, poseAhead(motion, frameMs, ms), { look, anchor, ms: frameMs + ms });
+    return drift.begin(look, lookAfter, { atMs: frameMs, tookMs: nowMs() - startMs });
   }
 
   /** Lets something else have the map, which is then where it seems to be. */
