@@ -270,6 +270,29 @@ it('opens with a journal that was cut in the middle of its last record', async (
   expect(names).toEqual(['kept']);
 });
 
+it('starts on a full disk, and reads what is there', async () => {
+  const page = await openApp();
+  await page.evaluate(() => {
+    const { files, keyValue } = platform;
+    files.writeText(`${files.documentsUri}/map`, 'roads');
+    keyValue.setText('speed', '90');
+  });
+  const session = await page.context().newCDPSession(page);
+  await session.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 1 });
+  await page.reload();
+  const found = await (await started(page)).evaluate(() => {
+    const { files, keyValue } = platform;
+    let failure = '';
+    try {
+      files.writeText(`${files.documentsUri}/more`, 'more');
+    } catch (error) {
+      failure = (error as { kind: string }).kind;
+    }
+    return [files.readText(`${files.documentsUri}/map`), keyValue.getText('speed'), failure];
+  });
+  expect(found).toEqual(['roads', '90', 'space']);
+});
+
 it('serves another script runtime, which sleeps while it waits', async () => {
   const page = await openApp();
   const answers = await page.evaluate(async () => {

@@ -72,7 +72,8 @@ export class BrowserDisk implements Disk {
     const names: string[] = [];
     for await (const name of this.folder.keys()) names.push(name);
     for (const name of names) this.last = Math.max(this.last, Number(name) || 0);
-    await Promise.all(Array.from({ length: SPARES }, () => this.makeSpare()));
+    // A full disk has no room for them. What is there can be read all the same, and a new file then fails by itself.
+    await Promise.allSettled(Array.from({ length: SPARES }, () => this.makeSpare()));
     this.existing = names;
   }
 
