@@ -1,9 +1,11 @@
-import { beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { call, fake, sizeOf } from '../files.memory';
+import { joined } from './bytes';
 import { openTexts } from './textJournal';
 
 const FILE = 'file:///keyValue';
 beforeEach(fake.reset);
+afterEach(() => void vi.restoreAllMocks());
 
 it('keeps every text over a restart, also behind a record that was cut', () => {
   const texts = openTexts(call, FILE);
@@ -24,6 +26,24 @@ it('keeps every text over a restart, also behind a record that was cut', () => {
 
   fake.restart();
   expect(openTexts(call, FILE).get('speed')).toBe('{"over":30}');
+});
+
+it('reads a damaged file also when there is no room to mend it', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  openTexts(call, FILE).set('speed', '90');
+  const bytes = call('readFile', '/keyValue');
+  call('writeFile', '/keyValue', joined([bytes, bytes.subarray(0, 5)]));
+  fake.restart();
+  fake.setFreeBytes(-100);
+  const texts = openTexts(call, FILE);
+  expect(texts.get('speed')).toBe('90');
+  expect(() => texts.set('speed', '100')).toThrow('no space left');
+  expect(warn).toHaveBeenCalledOnce();
+  fake.setFreeBytes(1_000_000);
+  texts.set('speed', '110');
+
+  fake.restart();
+  expect(openTexts(call, FILE).get('speed')).toBe('110');
 });
 
 it('stays small under many changes', () => {

@@ -38,13 +38,27 @@ export function openTexts(call: Call, file: Uri): Texts {
     limit = 2 * size + SLACK;
   };
 
-  // Nothing may be appended behind a damaged record: it would never be read.
-  if (!whole) rewrite();
-  reopen();
+  /** Nothing may be appended behind a damaged record: it would never be read. */
+  const mend = () => {
+    rewrite();
+    whole = true;
+    reopen();
+  };
+
+  if (whole) reopen();
+  else {
+    try {
+      mend();
+    } catch (error) {
+      // The texts can be read all the same, and the next change tries again.
+      console.warn('the texts stay damaged', error);
+    }
+  }
   return {
     get: key => texts.get(key) ?? null,
     set(key, text) {
       if (texts.get(key) === text) return;
+      if (!whole) mend();
       const line = encodeRecord([key, text]);
       call('write', handle, line);
       texts.set(key, text);
