@@ -1,4 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { drawnGraph } from '../../../../maps/graph/drawn';
+import { memorySource } from '../graph/byteSource';
+import { TiledRoadGraph } from '../graph/roadGraph';
 import { SteadyCar } from './testing/steadyCar';
 
 const SAT = { speedMps: 10 };
@@ -175,6 +178,22 @@ describe('a running filter', () => {
     expect(car.missM).toBeLessThan(50);
     go(6, 0);
     expect(car.nav.trustAt(car.tS * 1e6)).toBe('TRUSTED');
+  });
+
+  it('does not take fixes that were led ahead along the road for true because they lie on it', () => {
+    const { bytes } = drawnGraph('A-----B', { metres: 4000 });
+    const car = new SteadyCar();
+    car.nav.setRoadGraph(new TiledRoadGraph(memorySource(bytes), car.frame));
+    car.psi = Math.PI / 2;
+    const go = (seconds: number, aheadM: (s: number) => number) => {
+      for (let s = 0; s < seconds; s++) {
+        const course = { speedMps: 30, courseRad: car.psi, courseAccRad: 0.05 };
+        car.drive(1, { kph: 108 }).fix(aheadM(s), 0, course);
+      }
+    };
+    go(200, () => 0);
+    go(200, s => 2 * s);
+    expect(car.missM).toBeLessThan(50);
   });
 
   it('learns no wrong speed scale from a start at the lights, however soon the receiver tells its speed', () => {

@@ -35,6 +35,9 @@ const SAME_WAY_RAD = Math.PI / 6;
 /** Without any road so near, the map has nothing to say of this place. */
 const MAPPED_M = 250;
 
+/** A road winds by so much within some hundred metres: 40°. */
+const IN_LINE_COS = 0.77;
+
 /** A fix right after a jump tells so well where the car is. */
 const UNDONE_JUMP_SIGMA_M = 10;
 
@@ -59,10 +62,13 @@ interface Judgement {
 export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const { integrity, map } = s;
   const hypotheses = hypothesesFor(s, place);
+  const ahead = aheadShare(s, place);
+  // Ahead of the car and behind it fixes lie on its road whether they are true or not.
+  const onOwnRoad = hypotheses !== null && integrity.distrusts && Math.abs(ahead) > IN_LINE_COS;
   let beside: RoadBeside | null | undefined;
   map.fixFit.note(s.stats.obdDistanceM + integrity.toldM, () => {
     if (!hypotheses) beside = roadBeside(s, fix, place);
-    return isOnRoad(s, fix, place);
+    return onOwnRoad ? null : isOnRoad(s, fix, place);
   });
   // The copies of the filter tell when fixes leave the car, and these were never with it.
   const latestRoadShare = map.fixFit.share(OFF_ROADS_FIXES);
@@ -81,7 +87,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     },
     track: s.track.isBroken ? null : { e: e + s.fixLag.trackE, n: n + s.fixLag.trackN, epoch: s.track.epoch },
     hypotheses,
-    echo: echoOf(s, fix, place),
+    echo: echoOf(s, fix, place, ahead),
     slip,
     roadBeside: beside,
     latestRoadShare,
@@ -128,13 +134,23 @@ function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null 
 }
 
 /** Notes how far the car has come, and compares a distrusted fix with its way. */
-function echoOf(s: NavState, fix: NavFix, { e, n, atUs }: Place): Echo | null {
+function echoOf(s: NavState, fix: NavFix, { e, n, atUs }: Place, ahead: number): Echo | null {
   const { filter, wake } = s;
   if (!filter) return null;
   wake.note(fix.tUs, filter.at(atUs));
   if (!s.integrity.distrusts || !followsCar(s)) return null;
   const { speedMps = 0, courseRad = 0 } = fix;
-  return wake.echo({ e, n, vE: speedMps * sin(courseRad), vN: speedMps * cos(courseRad) });
+  const moving = { e, n, vE: speedMps * sin(courseRad), vN: speedMps * cos(courseRad) };
+  return { inWake: ahead < -IN_LINE_COS, moves: wake.moves(moving) };
+}
+
+/** How far ahead of the car a fix lies, as a share of its distance: −1 right behind it, 1 right before it. */
+function aheadShare({ filter }: NavState, { e, n, atUs }: Place): number {
+  if (!filter) return 0;
+  const then = filter.at(atUs);
+  const awayM = hypot(e - then.e, n - then.n);
+  if (awayM === 0) return 0;
+  return ((e - then.e) * sin(then.psi) + (n - then.n) * cos(then.psi)) / awayM;
 }
 
 function followsCar(s: NavState): boolean {

@@ -1,6 +1,7 @@
 /** Neighbouring fixes say the same, so only one in so many metres counts. */
 const SPACING_M = 20;
 const KEPT = 45;
+const ENOUGH = 12;
 
 /**
  * Whether the latest satellite fixes lay on roads that ran their way. Fixes that a spoofer holds beside the car move just
@@ -36,8 +37,8 @@ export class RoadFit {
     return this.onRoad.length > 0 ? this.share(this.onRoad.length) : null;
   }
 
-  /** The share of all fixes since the beginning. */
+  /** The share of all fixes since the beginning; null while they are few. */
   get wholeShare(): number | null {
-    return this.noted > 0 ? this.notedOnRoad / this.noted : null;
+    return this.noted >= ENOUGH ? this.notedOnRoad / this.noted : null;
   }
 }

@@ -13,9 +13,6 @@ const COLUMNS = 5;
 
 const SPAN_US = 180_000_000;
 
-/** The way behind a car winds by so much within some hundred metres: 40°. */
-const WAKE_COS = 0.77;
-
 /** Only where the car has turned, braked or gathered speed since does a fix tell which of the two motions it has. */
 const TELLING_MPS = 3;
 /** And only when it is so many times nearer to the one: dead reckoning that was led astray is wrong by a little. */
@@ -53,21 +50,20 @@ export class Wake {
   }
 
   /** Compares a fix with the car's motion, which was noted last, and with that at the place of the fix. */
-  echo(fix: MovingFix): Echo {
+  moves(fix: MovingFix): Echo['moves'] {
+    const then = this.nearest(fix);
     const { rows } = this;
     const last = rows.length - 1;
-    const behindM = this.awayFrom(fix, last);
-    let then = last;
-    for (let row = last - 1, nearestM = behindM; row >= 0; row--) {
-      const awayM = this.awayFrom(fix, row);
-      if (awayM >= nearestM) continue;
-      nearestM = awayM;
-      then = row;
+    const nowMps = this.slipOf(fix, last);
+    if (rows.get(last, T) - rows.get(then, T) <= LATE_US) {
+      const drives = hypot(rows.get(last, VE), rows.get(last, VN)) >= TELLING_MPS;
+      return drives && nowMps < TELLING_MPS ? 'now' : null;
     }
-    const [vE, vN] = [rows.get(last, VE), rows.get(last, VN)];
-    const aheadMps = (fix.e - rows.get(last, E)) * vE + (fix.n - rows.get(last, N)) * vN;
-    const inWake = aheadMps < -WAKE_COS * behindM * hypot(vE, vN);
-    return { inWake, moves: this.moves(fix, then) };
+    const changeMps = hypot(rows.get(last, VE) - rows.get(then, VE), rows.get(last, VN) - rows.get(then, VN));
+    if (changeMps < TELLING_MPS) return null;
+    const thenMps = this.slipOf(fix, then);
+    if (NEARER * thenMps < nowMps) return this.awayFrom(fix, then) <= ON_WAY_M ? 'then' : null;
+    return NEARER * nowMps < thenMps ? 'now' : null;
   }
 
   /** Follows the frame's origin, which moved by (dE, dN). */
@@ -78,19 +74,16 @@ export class Wake {
     }
   }
 
-  private moves(fix: MovingFix, then: number): Echo['moves'] {
-    const { rows } = this;
-    const last = rows.length - 1;
-    const nowMps = this.slipOf(fix, last);
-    if (rows.get(last, T) - rows.get(then, T) <= LATE_US) {
-      const drives = hypot(rows.get(last, VE), rows.get(last, VN)) >= TELLING_MPS;
-      return drives && nowMps < TELLING_MPS ? 'now' : null;
+  private nearest(fix: MovingFix): number {
+    let nearest = this.rows.length - 1;
+    let nearestM = this.awayFrom(fix, nearest);
+    for (let row = nearest - 1; row >= 0; row--) {
+      const awayM = this.awayFrom(fix, row);
+      if (awayM >= nearestM) continue;
+      nearestM = awayM;
+      nearest = row;
     }
-    const changeMps = hypot(rows.get(last, VE) - rows.get(then, VE), rows.get(last, VN) - rows.get(then, VN));
-    const thenMps = this.slipOf(fix, then);
-    if (changeMps < TELLING_MPS) return null;
-    if (NEARER * thenMps < nowMps) return this.awayFrom(fix, then) <= ON_WAY_M ? 'then' : null;
-    return NEARER * nowMps < thenMps ? 'now' : null;
+    return nearest;
   }
 
   private awayFrom({ e, n }: MovingFix, row: number): number {
