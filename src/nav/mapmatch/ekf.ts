@@ -177,8 +177,8 @@ export class DrEkf {
     };
   }
 
-  clone(): DrEkf {
-    const copy = new DrEkf(BLANK_START, this.config);
+  clone(config = this.config): DrEkf {
+    const copy = new DrEkf(BLANK_START, config);
     copy.x.set(this.x);
     copy.P.set(this.P);
     return copy;

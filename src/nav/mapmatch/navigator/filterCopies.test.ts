@@ -34,9 +34,9 @@ function drive({
     const east = e + draggedMps * Math.max(0, s - fromS);
     const motion = { speedMps: SPEED_MPS, speedKnown: true, standing: false, paused };
     copies.predict({ tUs, dtS: 1, yawRate: paused ? null : -felt * turnRad, ...motion }, 0.003);
-    const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4 };
     const courseRad = rampRad ? null : heading;
-    slip = copies.compare({ ...fix, lagS: 0, courseRad, speedMps: SPEED_MPS }, false);
+    const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4, courseRad };
+    slip = copies.compare({ ...fix, lagS: 0, speedMps: SPEED_MPS }, false);
     const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };

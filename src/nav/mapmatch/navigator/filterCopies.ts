@@ -1,6 +1,7 @@
 import type { DrEkf } from '../ekf';
 import { CopyRecord, DEFAULT_COPY_RECORD } from './copyRecord';
 import { DEFAULT_COPY, FilterCopy, type FirstFix, type LateFix } from './filterCopy';
+import { SteadyFilter } from './steadyFilter';
 import type { Step } from './step';
 
 /** Settings of the test whether the fixes slip away from the car. */
@@ -80,6 +81,8 @@ export class FilterCopies {
   private drivenUs = 0;
   private lastCalledUs = Number.NEGATIVE_INFINITY;
   private record: CopyRecord;
+  /** What copies are made of. */
+  private steady: SteadyFilter | null = null;
   /** Since when the filter has been sure of the heading; null while it isn't. */
   private sureSinceUs: number | null = null;
   private speedReadUs = Number.NEGATIVE_INFINITY;
@@ -107,6 +110,7 @@ export class FilterCopies {
 
   clear(): void {
     this.list = [];
+    this.steady = null;
     this.lastCalledUs = Number.NEGATIVE_INFINITY;
     this.sureSinceUs = null;
     this.dtS = this.turnRad = this.standingS = this.pausedS = 0;
@@ -126,13 +130,15 @@ export class FilterCopies {
       return;
     }
     this.sureSinceUs ??= tUs;
+    this.moveOn();
+    this.steady ??= new SteadyFilter(ekf, this.config.yawScaleSigma);
+    this.steady.follow(ekf, fix, this.straightS >= COURSE_LATE_S ? fix.courseRad : null);
     if (tUs - Math.max(startedUs, this.sureSinceUs) < settleUs || this.drivenUs - this.lastCalledUs < everyUs)
       return;
-    this.moveOn();
     this.lastCalledUs = this.drivenUs;
     const last = this.list.at(-1);
     this.list.push(
-      new FilterCopy(ekf.clone(), fix, this.config, {
+      new FilterCopy(this.steady.copyOf(ekf), fix, this.config, {
         madeUs: this.drivenUs,
         deflation: this.record.following(last?.deflation),
         feltRad: last?.feltRad ?? 0,
@@ -144,7 +150,7 @@ export class FilterCopies {
   predict({ dtS, speedMps, yawRate, speedKnown, standing, paused }: Step, gyroNoise: number): void {
     if (speedMps !== 0) this.drivenUs += dtS * 1_000_000;
     if (this.list.length > 0 && this.drivenUs - this.list[0].madeUs >= this.config.untilUs) this.list.shift();
-    if (this.list.length === 0) return;
+    if (!this.steady && this.list.length === 0) return;
     // Without the car's speed the copies would only guess.
     if (dtS > LONGEST_STEP_S || !speedKnown) {
       this.clear();
@@ -174,6 +180,8 @@ export class FilterCopies {
     const missed = (change * change * (untilS ** 3 - this.pausedS ** 3)) / 12;
     const noise = Math.sqrt(gyroNoise * gyroNoise + missed / dtS);
     for (const copy of this.list) copy.predict(dtS, this.turnRate, noise);
+    // After a pause the filter finds the heading again sooner.
+    this.steady = null;
     this.pausedS = untilS;
     this.straightS = 0;
     for (const copy of this.list) {
@@ -184,6 +192,7 @@ export class FilterCopies {
   /** Follows the frame's origin, which moved by (dE, dN). */
   shift(dE: number, dN: number): void {
     for (const copy of this.list) copy.shift(dE, dN);
+    this.steady?.ekf.shift(dE, dN);
   }
 
   /** The car was so many seconds ahead of the fixes that the copies began with. */
@@ -195,6 +204,7 @@ export class FilterCopies {
   each(apply: (ekf: DrEkf) => void): void {
     this.moveOn();
     for (const { ekf } of this.list) apply(ekf);
+    if (this.steady) apply(this.steady.ekf);
   }
 
   /** The car's speed, of which one reading in each step is enough: some cars tell it ten times a second. */
@@ -282,9 +292,9 @@ export class FilterCopies {
     this.turnRate = turnRate;
     this.pausedS = 0;
     this.straightS = Math.abs(turnRate) < STRAIGHT_RADPS ? this.straightS + dtS : 0;
-    for (const copy of this.list) {
-      const yawRate = blind ? null : (turnRad + standingS * copy.ekf.gyroBias) / dtS;
-      copy.predict(dtS, yawRate, gyroNoise);
+    for (const each of this.steady ? [...this.list, this.steady] : this.list) {
+      const yawRate = blind ? null : (turnRad + standingS * each.ekf.gyroBias) / dtS;
+      each.predict(dtS, yawRate, gyroNoise);
     }
     this.dtS = this.turnRad = this.standingS = 0;
   }

@@ -3,6 +3,7 @@ import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { clearDoubt, noteCoarseFix, type Relocation } from './doubt';
 import { resetTo } from './filterStarts';
+import { courseNow } from './judging';
 import { startMapMatch } from './mapMatching';
 import { DRIVER_WORD_M } from './navConfig';
 import type { FixOutcome } from './navRecords';
@@ -83,11 +84,12 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
   return outcome;
 }
 
-function makeCopy(s: NavState, { fix: { tUs }, sigma: sigmaM, e, n, atUs }: LocatedFix): void {
+function makeCopy(s: NavState, { fix, sigma: sigmaM, e, n, atUs }: LocatedFix): void {
+  const { tUs } = fix;
   if (!freshSpeed(s, tUs)) return;
   const { ekf } = s.filter!;
   const then = s.filter!.at(atUs);
-  const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n };
+  const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n, courseRad: courseNow(s, fix, atUs) };
   s.copies.add(ekf, { tUs, sigmaM, distanceM: s.stats.obdDistanceM, ...now }, s.started!.tUs);
 }
 

@@ -169,7 +169,7 @@ function askCopies(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place, offRoa
 }
 
 /** The course that the fix would have by now, with the turn since then. */
-function courseNow(
+export function courseNow(
   { filter, config }: NavState,
   { courseRad, speedMps = 0 }: NavFix,
   atUs: number,
