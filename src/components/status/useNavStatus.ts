@@ -3,6 +3,7 @@ import { useT } from '../../i18n/provider';
 import { usePositionPermission } from '../../providers/position';
 import { sameBy, useNews, useRuntime, useVehicleLinkValue } from '../../providers/runtime';
 import { type AdapterStatus, adapterStatusOf } from '../../services/navigation/adapterStatus';
+import { speaksFromM } from '../../services/position/dotReach';
 import { isApproximate, possibleMps } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { usePalette } from '../../theme/palette';
@@ -48,9 +49,11 @@ export function useDriveStatus(shown?: Parameters<typeof useNavStatus>[0]): NavS
   return driveStatus(nav, { isLocationOff, isUnsure }, usePalette(), useT().t);
 }
 
-/** The car was under way when it was last heard of. */
+/** The car was under way when it was last heard of, or may be at more than one junction. */
 function hasLostSight(position: ShownPosition | null): boolean {
-  return possibleMps(position) === Number.POSITIVE_INFINITY;
+  return (
+    position !== null && (possibleMps(position) === Number.POSITIVE_INFINITY || speaksFromM(position) > 0)
+  );
 }
 
 export function useAdapterStatus(): AdapterStatus {

@@ -224,6 +224,8 @@ export class NavigatorService {
     ].filter(unsubscribe => unsubscribe !== undefined);
     this.calibrationSavedUs = nowUs();
     openPhone(s);
+    // The app may come back after a while: its dot still stands where the car was then.
+    publish(s);
   }
 
   private detach(): void {

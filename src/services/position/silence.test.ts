@@ -151,6 +151,19 @@ test('the speed can be read between satellite fixes that come late, and not when
   expect(speeds.at(-1)).toBeUndefined();
 });
 
+test('an app that comes back to the front says at once that its dot is old', () => {
+  const rig = createCarRig();
+  rig.forgetCar();
+  rig.pass(10, untilUs => {
+    if (untilUs % 1_000_000 === 0) rig.fix(B, { speedMps: 25, courseRad: 0 });
+  });
+  rig.service.setKeepAlive(false);
+  rig.pass(20, () => {});
+  rig.service.setKeepAlive(true);
+  expect(rig.dot()).not.toHaveProperty('speedMps');
+  expect(rig.dot().accuracyM).toBeGreaterThan(300);
+});
+
 test.each([
   ['the adapter was silent', 30, () => {}],
   ['the phone slept', 20, (rig: CarRig, isGone: boolean) => rig.setAsleep(isGone)],
