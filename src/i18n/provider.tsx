@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
 import { useLocales } from '../platform/device';
 import { setPageLanguage } from '../platform/pageLanguage';
 import { type LanguagePreference, languageNow, languagePreference, systemLanguage } from './language';
@@ -24,20 +24,13 @@ const LOOKUPS = Object.fromEntries(
   LANGUAGE_CODES.map(code => [code, (key: TextKey) => LANGUAGES[code].texts[key]]),
 ) as Record<Language, Translate>;
 
+const setPreference = async (next: LanguagePreference) => languagePreference.set(next);
+
 const I18nContext = createContext<I18nValue | null>(null);
 
 export function I18nProvider({ children }: { children: ReactNode }) {
-  const stored = languagePreference.useValue();
-  const [unstored, showUnstored] = useState<LanguagePreference | null>(null);
-  const preference = unstored ?? stored;
+  const preference = languagePreference.useValue();
   const locales = useLocales();
-
-  const setPreference = useCallback(async (next: LanguagePreference) => {
-    // These screens keep to the choice even when it can't be stored.
-    showUnstored(next);
-    languagePreference.set(next);
-    showUnstored(null);
-  }, []);
 
   const language = preference === 'system' ? systemLanguage(locales) : preference;
   // Screen readers choose their voice by it.
@@ -45,7 +38,7 @@ export function I18nProvider({ children }: { children: ReactNode }) {
 
   const value = useMemo(
     () => ({ language, preference, setPreference, t: LOOKUPS[language] }),
-    [language, preference, setPreference],
+    [language, preference],
   );
   return <I18nContext.Provider value={value}>{children}</I18nContext.Provider>;
 }

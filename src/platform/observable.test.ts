@@ -47,11 +47,12 @@ test('a stored value keeps its identity, follows the store and outlasts the app'
   expect(setting.get()).toBe(margins.fallback);
 });
 
-test('what could not be written is not so', () => {
+test('what could not be written holds until the app ends', () => {
   const setting = storedValue('setting', json(false));
   const heard: boolean[] = [];
   setting.subscribe(() => heard.push(setting.get()));
   fake.failWrites(new Error('disk full'));
   expect(() => setting.set(true)).toThrow('disk full');
-  expect([setting.get(), heard]).toEqual([false, []]);
+  expect([setting.get(), heard]).toEqual([true, [true]]);
+  expect(storedValue('setting', json(false)).get()).toBe(false);
 });

@@ -32,8 +32,8 @@ export interface StoredForm<T> {
 }
 
 /**
- * Outlasts the app in the key-value store. A value that can't be written stays as it was, unannounced, and `set`
- * throws the store's error.
+ * Outlasts the app in the key-value store. A value that can't be written holds until the app ends; `set` then throws the
+ * store's error.
  */
 export function storedValue<T>(key: string, form: StoredForm<T>): Observable<T> {
   // The store is the truth; its text is read anew only when it is another one.
@@ -48,10 +48,10 @@ export function storedValue<T>(key: string, form: StoredForm<T>): Observable<T> 
     return current;
   };
   const keep = (next: T) => {
+    current = next;
     const written = form.write(next);
     setText(key, written);
     text = written;
-    current = next;
   };
   return announcing(get, keep);
 }
@@ -126,8 +126,11 @@ function announcing<T>(get: () => T, keep: (next: T) => void): Observable<T> {
     get,
     set(next) {
       const before = get();
-      keep(next);
-      if (!Object.is(before, next)) changed.emit();
+      try {
+        keep(next);
+      } finally {
+        if (!Object.is(before, next)) changed.emit();
+      }
     },
     subscribe: changed.on,
     useValue: () => useSyncExternalStore(changed.on, get, get),

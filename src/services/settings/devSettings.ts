@@ -69,9 +69,16 @@ export interface SwitchedServices {
   note(text: string): void;
 }
 
-/** Stores the change and turns the services that it concerns, also when the value is the old one. */
+/** Stores the change and turns the services that it concerns, also when the value is the old one or the disk is full. */
 export function setDevSettings(patch: Partial<DevSettings>, services: SwitchedServices): void {
-  devSettings.set({ ...devSettings.get(), ...patch });
+  try {
+    devSettings.set({ ...devSettings.get(), ...patch });
+  } finally {
+    followChange(patch, services);
+  }
+}
+
+function followChange(patch: Partial<DevSettings>, services: SwitchedServices): void {
   const { can, position, note } = services;
   if (patch.outageButton === false) position.setSimulatedOutage(false);
   if (patch.wheelSpeed !== undefined) {
