@@ -51,8 +51,8 @@ import { pruneTrips, startUploader } from './tripStorage';
 
 const { nowUs } = vehicleLink;
 
-/** What is known of adapters and cars. A full disk must not keep the car's speed from the driver. */
-const vehicleStore = forgiving(kvStore);
+/** What is known of adapters and cars. On a full disk it still serves this drive. */
+const carStore = forgiving(kvStore);
 
 /** Tiles kept in memory by each reader of the road graph. */
 const CACHE_TILES = { phoneOnly: 64, limitsAndCameras: 24, emulatedDrive: 16 };
@@ -122,7 +122,7 @@ function buildLink(makeRoadDrive: () => RoadDrive): VehicleLinkCore {
   const clock = createClock(nowUs);
   return new VehicleLinkCore({
     clock,
-    store: vehicleStore,
+    store: carStore,
     discovery: new NativeDiscovery(() => devSettings.get().showEmulators),
     createTransport: ({ id, transport }, remembered) =>
       transport === 'emulator'
@@ -172,7 +172,7 @@ function buildCanWheelSpeed(
     link,
     sensors,
     nowUs,
-    store: vehicleStore,
+    store: carStore,
     note: recorder.note,
     reports: {
       on: () => devSettings.get().carReports,
@@ -201,7 +201,7 @@ function buildPosition(
     longTasks: jsLongTasks,
     ...navigatorInWorker(error),
     canSpeed: can.feed,
-    calibration: new CalibrationStore(kvStore, phone),
+    calibration: new CalibrationStore(carStore, phone),
     roadGraph: activeRoadGraph,
     openPhoneGraph: () => openActiveRoadGraph(CACHE_TILES.phoneOnly),
     openLimitGraph: () => openActiveRoadGraph(CACHE_TILES.limitsAndCameras),
