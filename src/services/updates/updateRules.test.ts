@@ -45,6 +45,7 @@ test('prompts come one after the other, and "later" holds for its time', () => {
   expect(nextPrompt(FOUND, { ...moment, shown: new Set([native.key]) })).toEqual(map);
   expect(nextPrompt(FOUND, { ...moment, snoozed: { [native.key]: 1001 } })).toEqual(map);
   expect(nextPrompt(FOUND, { ...moment, snoozed: { [native.key]: 1000 } })).toEqual(native);
+  expect(nextPrompt(FOUND, { ...moment, snoozed: { [native.key]: 1e12 } })).toEqual(native);
   expect(nextPrompt(FOUND, { ...moment, busy: true })).toBeNull();
   expect(nextPrompt({ ...FOUND, native: null, mapAction: 'auto' }, moment)).toBeNull();
 });

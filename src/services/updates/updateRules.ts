@@ -96,9 +96,11 @@ export function nextPrompt(
   { busy, now, snoozed, shown }: PromptMoment,
 ): { kind: PromptKind; key: string } | null {
   if (busy) return null;
+  // One for longer than "later" means was put off while the phone's clock was wrong.
+  const isSnoozed = (key: string) => snoozed[key] > now && snoozed[key] <= now + SNOOZE_MS;
   for (const kind of PROMPT_KINDS) {
     const key = promptKey(kind, found);
-    if (key && !shown.has(key) && (snoozed[key] ?? 0) <= now) return { kind, key };
+    if (key && !shown.has(key) && !isSnoozed(key)) return { kind, key };
   }
   return null;
 }

@@ -30,6 +30,10 @@ test('keeps away from the adapter for half an hour', () => {
   vi.advanceTimersByTime(2 * 60_000);
   expect(firmware.isHeldForUpdater()).toBe(false);
   firmware.holdForUpdater();
+  // Nobody knows for how long, then.
+  vi.setSystemTime(Date.now() - 86_400_000);
+  expect(firmware.isHeldForUpdater()).toBe(false);
+  firmware.holdForUpdater();
   firmware.releaseUpdaterHold();
   expect(firmware.isHeldForUpdater()).toBe(false);
 });

@@ -1,3 +1,4 @@
+import { elapsedMs } from '../../nav/speed/elapsed';
 import { forgiving, kvStore } from '../../platform/kvStore';
 import { observable } from '../../platform/observable';
 import { isText } from '../../platform/records';
@@ -16,7 +17,7 @@ const ANDROID_PACKAGES: Record<FirmwareUpdaterKind, string> = {
 };
 
 /** In memory only: a restarted app must not keep away from the adapter for half an hour. */
-const heldUntilMs = observable(0);
+const heldSinceMs = observable<number | null>(null);
 
 /** The updater to offer for the connected adapter, or null. */
 export function firmwareNoticeDue(adapter: {
@@ -37,15 +38,16 @@ export function resetFirmwareAsked(): void {
 }
 
 export function holdForUpdater(): void {
-  heldUntilMs.set(Date.now() + HOLD_MS);
+  heldSinceMs.set(Date.now());
 }
 
 export function releaseUpdaterHold(): void {
-  heldUntilMs.set(0);
+  heldSinceMs.set(null);
 }
 
 export function isHeldForUpdater(): boolean {
-  return Date.now() < heldUntilMs.get();
+  const sinceMs = heldSinceMs.get();
+  return sinceMs !== null && elapsedMs(sinceMs, Date.now()) < HOLD_MS;
 }
 
 /** Opens the updater's page in the store app, or on the web where there is none. */
