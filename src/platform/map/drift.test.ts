@@ -29,6 +29,6 @@ it.each([
   });
 
   const drift = createDrift(map as unknown as MapLibreMap);
-  expect(drift.begin(from, lookAfter, { atMs: 0, tookMs })).toBeCloseTo(restsMs, 0);
+  expect(drift.begin(from, lookAfter, tookMs)).toBeCloseTo(restsMs, 0);
   expect(animate.mock.lastCall?.[1]).toEqual(easing && expect.objectContaining({ easing }));
 });

@@ -21,7 +21,7 @@ export interface Drift {
    * Sets out from a look to where the camera will be after so many milliseconds. Answers how long to wait before asking for
    * the next frame; 0 leaves the picture where it is.
    */
-  begin(from: Look, lookAfter: (ms: number) => Look, drawn: { atMs: number; tookMs: number }): number;
+  begin(from: Look, lookAfter: (ms: number) => Look, drawnInMs: number): number;
   end(): void;
 }
 
@@ -40,7 +40,7 @@ export function createDrift(map: MapLibreMap): Drift {
   }
 
   return {
-    begin(from, lookAfter, { atMs, tookMs }) {
+    begin(from, lookAfter, drawnInMs) {
       end();
       const { clientWidth: width, clientHeight: height } = map.getContainer();
       const view = { width, height, fieldOfView: map.getVerticalFieldOfView() };
@@ -48,7 +48,7 @@ export function createDrift(map: MapLibreMap): Drift {
       const wayPt = movedPt(way, from.anchor.x * width, from.anchor.y * height);
       const share = Math.min(1, FARTHEST_PT / wayPt, MOST_BARE_PT / Math.max(0, barePt(way, view)));
       // A slow phone has to get to other things, too.
-      const restMs = Math.max(tookMs, share * LONGEST_REST_MS);
+      const restMs = Math.max(drawnInMs, share * LONGEST_REST_MS);
       if (restMs < 1.5 * FRAME_MS) return 0;
       const isSeen = wayPt * FRAME_MS > UNSEEN_PT * LONGEST_REST_MS;
       const steps = Math.round(LATEST_MS / FRAME_MS / 2);
@@ -60,7 +60,7 @@ export function createDrift(map: MapLibreMap): Drift {
       const easing = isSeen ? 'linear' : `steps(${steps}, start)`;
       animation = canvas.animate(places, { duration: LATEST_MS, easing, fill: 'forwards' });
       // However long the picture took, it is where the car is by now.
-      animation.startTime = atMs;
+      animation.startTime = canvas.ownerDocument.timeline.currentTime;
       return restMs - FRAME_MS;
     },
     end,

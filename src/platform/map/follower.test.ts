@@ -11,17 +11,20 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('goes on with the car when another movement of the camera ended behind another screen', () => {
+/** A map that only notes the camera's steps. */
+function follow() {
   const container = document.body.appendChild(document.createElement('div'));
   const show = (width: number) =>
     Object.defineProperties(container, {
       clientWidth: { value: width, configurable: true },
       clientHeight: { value: 2 * width, configurable: true },
     });
+  show(400);
   const steps: JumpToOptions[] = [];
+  const canvas = Object.assign(document.createElement('canvas'), { animate: () => ({ cancel() {} }) });
   const map = {
     getContainer: () => container,
-    getCanvas: () => document.createElement('canvas'),
+    getCanvas: () => canvas,
     getCenter: () => ({ lat: 46, lng: 30 }),
     getZoom: () => 16,
     getPitch: () => 0,
@@ -35,15 +38,39 @@ it('goes on with the car when another movement of the camera ended behind anothe
     endSteps() {},
   };
   const follower = createFollower(map as unknown as SteppedMap, () => {});
-  show(400);
+  const feed = (lat: number, leadMs: number) =>
+    follower.feed({ lat, lon: 30, accuracyM: 5, courseDeg: 0, speedMps: 0, leadMs, flags: 0, halfDeg: 0 });
+  return { follower, show, feed, steps };
+}
+
+it('goes on with the car when another movement of the camera ended behind another screen', () => {
+  const { follower, show, feed, steps } = follow();
   follower.track({ mode: 'plain' });
   const release = follower.hold();
   show(0);
   release();
   show(400);
-  const place = { lat: 46.001, lon: 30, accuracyM: 5, courseDeg: 0 };
-  follower.feed({ ...place, speedMps: 0, leadMs: 0, flags: 0, halfDeg: 0 });
+  feed(46.001, 0);
   vi.advanceTimersByTime(2000);
   const numbers = steps.flatMap(({ zoom, padding }) => [zoom, ...Object.values(padding as object)]);
   expect(new Set(numbers)).toEqual(new Set([16, 0]));
+});
+
+it('glides with the car also in a window that was opened later', () => {
+  const laterMs = 5000;
+  const { requestAnimationFrame } = globalThis;
+  const view = vi.spyOn(document, 'defaultView', 'get').mockReturnValue({
+    performance: { timeOrigin: performance.timeOrigin + laterMs },
+    requestAnimationFrame: (run: FrameRequestCallback) => requestAnimationFrame(ms => run(ms - laterMs)),
+  } as unknown as typeof document.defaultView);
+  const { follower, feed, steps } = follow();
+  view.mockRestore();
+  follower.track({ mode: 'plain', durationMs: 0 });
+  feed(46, 0);
+  feed(46.001, 1000);
+  vi.advanceTimersByTime(1000);
+  const places = steps.map(({ center }) => (center as [lon: number, lat: number])[1]);
+  const middle = places[Math.floor(places.length / 2)];
+  expect(middle).toBeGreaterThan(46.0003);
+  expect(middle).toBeLessThan(46.0007);
 });

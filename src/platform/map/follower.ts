@@ -42,6 +42,8 @@ export interface Follower {
 export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   const container = map.getContainer();
   const page = container.ownerDocument.defaultView ?? window;
+  // The frames of a window that was opened later count from another zero.
+  const zeroMs = page.performance.timeOrigin - performance.timeOrigin;
   const puck = createPuckView(container);
   const drift = createDrift(map);
   const holds = new Set<object>();
@@ -61,7 +63,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   function step(frameMs: number): void {
     request = 0;
     // Behind another screen nothing moves; its return wakes this up.
-    const restMs = motion && !isCovered() ? moveOn(motion, frameMs) : null;
+    const restMs = motion && !isCovered() ? moveOn(motion, zeroMs + frameMs) : null;
     if (restMs === 0) wake();
     else if (restMs !== null) rest = setTimeout(endRest, restMs);
     else {
@@ -77,30 +79,30 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   }
 
   /** Answers for how long the picture will do, and null when nothing moves any more. */
-  function moveOn(motion: PuckMotion, frameMs: number): number | null {
-    const pose = puckPose(motion, frameMs);
-    let restMs = isGliding(motion, frameMs) ? 0 : null;
-    if (tracking && holds.size === 0) restMs = followOn(tracking, motion, frameMs);
+  function moveOn(motion: PuckMotion, atMs: number): number | null {
+    const pose = puckPose(motion, atMs);
+    let restMs = isGliding(motion, atMs) ? 0 : null;
+    if (tracking && holds.size === 0) restMs = followOn(tracking, motion, atMs);
     else map.endSteps();
     // Last: a changed page would have to be laid out before it tells the map's size.
     drawPuck(pose);
     return restMs;
   }
 
-  function followOn(tracking: Tracking, motion: PuckMotion, frameMs: number): number | null {
+  function followOn(tracking: Tracking, motion: PuckMotion, atMs: number): number | null {
     const startMs = nowMs();
-    const pose = puckPose(motion, frameMs);
+    const pose = puckPose(motion, atMs);
     const from = lookOf(map);
-    follow ??= startFollow(tracking, from, frameMs);
-    const look = followLook(follow, pose, { look: from, anchor, ms: frameMs });
-    follow.lastMs = frameMs;
+    follow ??= startFollow(tracking, from, atMs);
+    const look = followLook(follow, pose, { look: from, anchor, ms: atMs });
+    follow.lastMs = atMs;
     map.step(() => lookAt(map, look));
-    if (!hasArrived(follow, frameMs)) return 0;
-    if (!isGliding(motion, frameMs) && !isTurning(follow, look.bearing, pose.courseDeg)) return null;
+    if (!hasArrived(follow, atMs)) return 0;
+    if (!isGliding(motion, atMs) && !isTurning(follow, look.bearing, pose.courseDeg)) return null;
     const current = follow;
-    const lookAfter = (ms: number) =>
-      followLook(current, poseAhead(motion, frameMs, ms), { look, anchor, ms: frameMs + ms });
-    return drift.begin(look, lookAfter, { atMs: frameMs, tookMs: nowMs() - startMs });
+    const lookAfter = (aheadMs: number) =>
+      followLook(current, poseAhead(motion, atMs, aheadMs), { look, anchor, ms: atMs + aheadMs });
+    return drift.begin(look, lookAfter, nowMs() - startMs);
   }
 
   /** Lets something else have the map, which is then where it seems to be. */
