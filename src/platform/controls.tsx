@@ -62,14 +62,17 @@ export function FitText({ lines = 1, ...props }: TextProps & { lines?: number })
   const group = useContext(FitGroupContext);
   const fontSize = StyleSheet.flatten(props.style)?.fontSize ?? DEFAULT_FONT_SIZE;
   const fit = useRef(() => {});
+  const drawn = useRef('');
 
-  // At every drawing, since it may have brought other words.
+  // Any drawing may bring other words. To measure them has the whole page laid out, so the same ones are left alone.
   useLayoutEffect(() => {
     const element = elementOf(text.current);
     if (!element) return;
     const fitted = { element, fontSize, lines };
     fit.current = () => (group ? group.fit(fitted) : shrink([fitted]));
-    fit.current();
+    const before = drawn.current;
+    drawn.current = [fontSize, lines, element.className, element.textContent].join('\n');
+    if (drawn.current !== before) fit.current();
   });
 
   useEffect(() => {
@@ -118,15 +121,16 @@ function fittingShare({ element, fontSize, lines }: FittedText): number {
 
 /** A browser cuts a text that is a fraction of a point too wide; `scrollWidth` knows only whole ones. */
 function fitsLine(element: HTMLElement): boolean {
-  const { width, paddingLeft, paddingRight } = getComputedStyle(element);
   const text = element.ownerDocument.createRange();
   text.selectNodeContents(element);
   // A text that is already cut is measured only up to the dots.
   element.style.textOverflow = 'clip';
+  const { width, paddingLeft, paddingRight } = getComputedStyle(element);
   const textWidth = text.getBoundingClientRect().width;
-  element.style.textOverflow = '';
   // A pressed button is drawn smaller, its text alike.
   const drawnSize = element.getBoundingClientRect().width / Number.parseFloat(width);
+  // Last: after each change the next measurement would have the page laid out again.
+  element.style.textOverflow = '';
   const room = Number.parseFloat(width) - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
   return !(textWidth / drawnSize > room + LAYOUT_STEP);
 }
