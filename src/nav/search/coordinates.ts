@@ -33,8 +33,10 @@ export interface ParsedPoint extends LatLon {
  * or the link of a map site. Anything that might mean something else, such as a house number, is null.
  */
 export function parseCoordinates(text: string): ParsedPoint | null {
+  // Most texts are words on their way: the rules below need not even be compiled for the first letters.
+  if (!/\d/.test(text)) return null;
   const trimmed = text.replace(INVISIBLE, '').trim();
-  if (trimmed === '' || trimmed.length > MAX_LENGTH) return null;
+  if (trimmed.length > MAX_LENGTH) return null;
   const plain = /%[0-9a-f]{2}/i.test(trimmed) ? decoded(trimmed) : trimmed;
   const isLink = /^(?:https?:\/\/|geo:|www\.)/i.test(plain);
 
