@@ -1,5 +1,5 @@
 import { haversineM } from '../../src/nav/geo/geodesy';
-import { fold, STOPWORDS } from '../../src/nav/search/fold';
+import { fold, STOPWORDS, unmixed } from '../../src/nav/search/fold';
 import {
   CELL_COLS,
   COORD_SCALE,
@@ -196,14 +196,19 @@ function numberEntities({ settlements, elsewhere }: SearchContent): NumberedEnti
 const EVERYDAY_LATIN: Record<string, string> = { г: 'g', и: 'i', ї: 'yi', й: 'y', х: 'h', ц: 'c', щ: 'sch' };
 
 /**
- * The folded words of a name, as "gagarina" what is officially "haharina", and as "вог" what is written WOG. Kinds of
- * streets need no second one.
+ * The folded words of a name, as "gagarina" what is officially "haharina", as "вог" what is written WOG, and by what
+ * they look like. Kinds of streets need no second one.
  */
 function wordsOf(name: string): string[] {
   const everyday = name.toLowerCase().replace(/[гиїйхцщ]/g, letter => EVERYDAY_LATIN[letter]);
   const words = fold(name);
   const heard = words.map(word => word.replaceAll('w', 'v').replaceAll('g', 'h'));
-  return [...words, ...heard, ...fold(everyday).filter((_, i) => !STOPWORDS.has(words[i]))];
+  return [
+    ...words,
+    ...heard,
+    ...fold(unmixed(name)),
+    ...fold(everyday).filter((_, i) => !STOPWORDS.has(words[i])),
+  ];
 }
 
 /** The words of all names in byte order, each with the ids of the entities that bear it. */

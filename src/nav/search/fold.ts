@@ -75,6 +75,27 @@ export function fold(text: string): string[] {
   return translit(text).match(/[a-z0-9]+/g) ?? [];
 }
 
+/** Latin letters that look like others of the Ukrainian alphabet; those that also sound alike do no harm. */
+const LOOKS_LIKE: Record<string, string> = {
+  B: 'В',
+  C: 'С',
+  c: 'с',
+  H: 'Н',
+  P: 'Р',
+  p: 'р',
+  X: 'Х',
+  x: 'х',
+  Y: 'У',
+  y: 'у',
+};
+
+/** Mappers and pasted texts put Latin letters into Cyrillic words, which nobody sees. */
+export function unmixed(text: string): string {
+  return text.replace(/\p{L}+/gu, word =>
+    /\p{Script=Cyrillic}/u.test(word) ? word.replace(/[BCHPXYcpxy]/g, letter => LOOKS_LIKE[letter]) : word,
+  );
+}
+
 /** Folds a house number or the label of an entrance: 12-А gives 12a, 22/1 keeps its slash, 8 корп. 1 gives 8k1. */
 export function foldHouse(text: string): string {
   return translit(text)

@@ -1,4 +1,4 @@
-import { fold, foldHouse, STOPWORDS } from './fold';
+import { fold, foldHouse, STOPWORDS, unmixed } from './fold';
 import { isGivenName } from './givenNames';
 import { isNeedless, KINDS } from './streetKinds';
 
@@ -172,10 +172,10 @@ const STUCK_NUMBER = /(\p{L}{3})(?=\d)/gu;
 
 /**
  * Another reading of a text that leads nowhere: without words that say nothing to the search file, such as the region
- * and the postcode, and with "Шевченка29" in two words.
+ * and the postcode, with "Шевченка29" in two words, and with Cyrillic words all in Cyrillic.
  */
 export function reread(text: string): string {
-  return text.replace(NEEDLESS_WORDS, ' ').replace(STUCK_NUMBER, '$1 ');
+  return unmixed(text).replace(NEEDLESS_WORDS, ' ').replace(STUCK_NUMBER, '$1 ');
 }
 
 /** Another reading: words that no name holds may have been cut short, as in "шевч 29" or "ген швигіна". */
