@@ -198,6 +198,7 @@ export class FilterCopies {
   /** The car was so many seconds ahead of the fixes that the copies began with. */
   moveAhead(byS: number): void {
     for (const copy of this.list) copy.moveAhead(byS);
+    this.steady?.moveAhead(byS);
   }
 
   /** What the filter learns of the car's own instruments, the copies learn too. */
