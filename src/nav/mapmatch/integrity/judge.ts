@@ -154,6 +154,11 @@ export class GnssIntegrity {
     return this.episode?.jumped === true;
   }
 
+  /** Whether the refused fixes had been believed until they slipped away from the car. */
+  get sawSlip(): boolean {
+    return this.episode?.verify.slipped === true;
+  }
+
   /** All fixes that were ever believed have been found to lie. */
   get believesNothing(): boolean {
     return this.episode?.kind === 'spoof' && this.lastTrusted === null && !this.vouched;

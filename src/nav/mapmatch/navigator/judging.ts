@@ -63,8 +63,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   const { integrity, map } = s;
   const hypotheses = hypothesesFor(s, place);
   const ahead = aheadShare(s, place);
-  // Ahead of the car and behind it fixes lie on its road whether they are true or not.
-  const onOwnRoad = hypotheses !== null && integrity.distrusts && Math.abs(ahead) > IN_LINE_COS;
+  // Fixes that were led ahead of the car or behind it lie on its road all the same.
+  const onOwnRoad = hypotheses !== null && integrity.sawSlip && Math.abs(ahead) > IN_LINE_COS;
   let beside: RoadBeside | null | undefined;
   map.fixFit.note(s.stats.obdDistanceM + integrity.toldM, () => {
     if (!hypotheses) beside = roadBeside(s, fix, place);
