@@ -200,7 +200,7 @@ describe('GnssIntegrity', () => {
   it.each([
     ['they lie on roads', { roadShare: 1 }, 0, 2],
     ['a town has roads nearly everywhere', { roadShare: 0.8 }, 0, 10],
-    ['the car stood while they moved, as on a ferry', {}, 600, 2],
+    ['the car stood while they moved, as on a ferry', {}, 600, 1],
     ['there is no map', {}, 0, 10],
   ])('believes fixes that slipped away from the car again when %s', (_, options, carriedM, afterKm) => {
     const drive = new Drive();
@@ -213,6 +213,31 @@ describe('GnssIntegrity', () => {
     expect(believed / 100).toBeCloseTo(afterKm, 0);
     expect(verdicts[believed]).toMatchObject({ verified: true });
   });
+
+  it('does not call all earlier fixes lies when false ones drive about a far airport at a red light', () => {
+    const drive = new Drive();
+    drive.fixes(150);
+    for (let s = 0; s < 60; s++) drive.go(1, 0).fix(-100_000 - 20 * s);
+    expect(drive.judge.believesNothing).toBe(false);
+  });
+
+  it.each([
+    [500, 1],
+    [1500, 9],
+  ])(
+    'when fixes slip away %i m after they proved themselves, believes other ones after %i km',
+    (soonM, afterKm) => {
+      const drive = new Drive();
+      drive.fixes(30);
+      drive.fixes(210, 800);
+      expect(drive.trust).toBe('TRUSTED');
+      drive.fixes(soonM / 10, 800, { drOffM: -800 });
+      drive.go(1).fix(800, { slips: true });
+      drive.undoSlip();
+      const verdicts = drive.fixes(1100, -900);
+      expect(words(verdicts).indexOf('ok') / 100).toBeCloseTo(afterKm, 0);
+    },
+  );
 
   it.each([
     [60, false],

@@ -115,6 +115,8 @@ export class GnssIntegrity {
   private trustedFromM = 0;
   /** Some of them moved like the car for so long that they can't all have lied, though the last ones did. */
   private vouched = false;
+  /** The odometer when refused fixes last proved themselves. */
+  private provenAtM = Number.NEGATIVE_INFINITY;
   /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
   private trustedBefore: SeenFix | null = null;
   /** For how long such fixes, in a car that tells nothing, have driven on as the phone did. */
@@ -232,7 +234,9 @@ export class GnssIntegrity {
     this.startFrom(place);
     this.agreedS = 0;
     if (!vouched) this.first.restart();
-    if (this.episode) Object.assign(this.episode, { drConfirmed: vouched, doubtful: !vouched });
+    // Fixes that slip away so soon after they proved themselves were false before, and the place rests on them.
+    const drConfirmed = vouched && place.distanceM - this.provenAtM >= this.config.vouchedM;
+    if (this.episode) Object.assign(this.episode, { drConfirmed, doubtful: !drConfirmed });
   }
 
   /** The driver has said where the car is, whatever the fixes said until now. */
@@ -301,10 +305,12 @@ export class GnssIntegrity {
 
   /** The car stands on something that moves, so it is not where it was, and its fixes never slipped away. */
   private onCarried(episode: Episode): void {
+    this.vouched ||= this.trustedForM >= this.config.vouchedM;
     this.lastTrusted = null;
     this.trustedBefore = null;
     episode.verify.slipped = false;
     episode.jumped = false;
+    episode.drConfirmed = false;
   }
 
   /** Without an episode a fix is believed, unless it ends a gap far from everywhere the car may be. */
@@ -469,6 +475,7 @@ export class GnssIntegrity {
   /** These fixes are true wherever the ones before them were. */
   private acceptProven(seen: SeenFix, fix: NavFix, detail: string): IntegrityVerdict {
     this.first.end();
+    this.provenAtM = seen.distanceM;
     return { ...this.accept(seen, fix, detail), verified: true };
   }
 
