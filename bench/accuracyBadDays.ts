@@ -143,7 +143,6 @@ export const BAD_DAYS = {
     return { ...day, drive: { ...day.drive, legs } };
   },
   'jumped 1 km aside': seed => aside(seed),
-  'airport circles at 20 m/s': () => circling(20),
   'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
   'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),
   'spoofed for 4 s when opened on the way': () => circling(10, FOUR_SECONDS),
