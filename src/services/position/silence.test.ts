@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { LatLon } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
 import { TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
@@ -248,6 +248,27 @@ test('a parked car stands where it is while the phone sleeps', () => {
   rig.pass(5);
   const { lat, lon, accuracyM } = parked;
   expect(rig.dot()).toMatchObject({ lat, lon, accuracyM: expect.closeTo(accuracyM) });
+});
+
+test.each([
+  ['in mid-drive, nobody knows where the car is', 25, true],
+  ['before it drives off, the car comes from where it was parked', 0, false],
+])('when the app is opened in a jam %s', (_, openedS, isBehind) => {
+  const poseBehind = vi.fn();
+  const rig = parkedAtB({ poseBehind });
+  rig.kill();
+  const legs = [
+    { toM: 0, thenStandS: 10 },
+    { toM: 700, thenStandS: 1 },
+  ];
+  let isOpen = false;
+  rig.drive(drive('BADEFCB', { legs }), (input, atS) => {
+    if (!isOpen && atS >= openedS) rig.open();
+    isOpen = atS >= openedS;
+    return isOpen && ('imu' in input || ('obd' in input && atS > openedS + 14));
+  });
+  expect(poseBehind).toHaveBeenCalledTimes(Number(isBehind));
+  expect(rig.service.getSnapshot()).toEqual(isBehind ? null : expect.objectContaining({ source: 'dr' }));
 });
 
 test('a taxi ride after parking leaves the car where it was parked', () => {

@@ -73,7 +73,10 @@ function buildRuntime(): AppRuntime {
   const uploader = TRIP_UPLOAD_ORIGIN ? startUploader(TRIP_UPLOAD_ORIGIN, recorder) : null;
   pruneTrips(recorder, uploader);
   jsLongTasks.start();
-  const position = buildPosition({ link, sensors, recorder, can }, () => share.sharesPosition());
+  const position = buildPosition(
+    { link, sensors, recorder, can },
+    { sharesPosition: () => share.sharesPosition(), poseBehind: () => onTheWay.behind() },
+  );
   const puckFeed = new PuckFeeder({ position });
   puckFeed.start();
   const switched = { link, can, position, note: recorder.note };
@@ -185,7 +188,7 @@ function buildCanWheelSpeed(
 
 function buildPosition(
   { link, sensors, recorder, can }: Pick<Services, 'link' | 'sensors' | 'recorder'> & { can: CanWheelSpeed },
-  sharesPosition: () => boolean,
+  { sharesPosition, poseBehind }: { sharesPosition(): boolean; poseBehind(): void },
 ): NavigatorService {
   const error = (text: string) => {
     console.warn(text);
@@ -197,6 +200,7 @@ function buildPosition(
     nowUs,
     error,
     sharesPosition,
+    poseBehind,
     permission: location,
     longTasks: jsLongTasks,
     ...navigatorInWorker(error),

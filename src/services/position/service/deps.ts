@@ -31,6 +31,8 @@ export interface NavigatorServiceDeps {
   cameras?(): InstalledCameras | null;
   canSpeed?: { onSample(listener: (sample: CanWheelSample) => void): () => void };
   permission?: { get(): Promise<PermissionAnswer>; request(): Promise<PermissionAnswer> };
+  /** Hears that the car is somewhere else than where it was parked, and that only the driver or satellites know where. */
+  poseBehind?(): void;
   /** While the app hands its position to the phone, the phone hands it back as a fix. */
   sharesPosition?(): boolean;
   longTasks?: Pick<LongTasks, 'label' | 'endDrive'>;
@@ -44,7 +46,7 @@ export interface NavigatorServiceDeps {
 
 const GRANTED: PermissionAnswer = { granted: true, status: 'granted', canAskAgain: true, expires: 'never' };
 
-type Defaulted = 'error' | 'permission' | 'sharesPosition' | 'longTasks' | 'nowMs' | 'every';
+type Defaulted = 'error' | 'permission' | 'poseBehind' | 'sharesPosition' | 'longTasks' | 'nowMs' | 'every';
 
 export type CompleteDeps = NavigatorServiceDeps &
   Required<Pick<NavigatorServiceDeps, Defaulted>> & { aside: SideWork };
@@ -52,6 +54,7 @@ export type CompleteDeps = NavigatorServiceDeps &
 const DEFAULTS: Pick<CompleteDeps, Defaulted> = {
   error: (text: string) => console.warn(text),
   permission: { get: async () => GRANTED, request: async () => GRANTED },
+  poseBehind: () => {},
   sharesPosition: () => false,
   longTasks: { label: <Result>(_: string, work: () => Result) => work(), endDrive: () => null },
   nowMs: () => Date.now(),

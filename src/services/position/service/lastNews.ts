@@ -15,9 +15,14 @@ const FRESH_S = 1.5;
 /** On a busy phone some come late. For so long a car goes on as it did, even if nobody knows exactly where. */
 export const GOES_ON_S = 3;
 
-/** How far the car may have come while the phone felt it drive. A car that stood while the phone slept, stands. */
+/** For how long the phone felt a road. What it slept through, it didn't feel. */
+export function feltDrivenS(then: MotionTotals, now: MotionTotals): number {
+  return now.drivenS - now.unseenS - (then.drivenS - then.unseenS);
+}
+
+/** How far a car may have come in that time which stood while the phone slept. */
 export function feltDrivenM(then: MotionTotals, now: MotionTotals): number {
-  return DRIVEN_MPS * (now.drivenS - now.unseenS - (then.drivenS - then.unseenS));
+  return DRIVEN_MPS * feltDrivenS(then, now);
 }
 
 /** The last that was heard of where the car is, and what the phone had felt until then. */

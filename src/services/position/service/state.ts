@@ -3,7 +3,7 @@ import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
 import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/navRecords';
-import { PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
+import { type MotionTotals, PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';
 import { Emitter } from '../../../platform/emitter';
@@ -52,6 +52,8 @@ export interface NavigatorRun {
     /** A start from a stored pose waits for its answer. */
     isStarting: boolean;
     startedParked: boolean;
+    /** When it started so, and what the phone had felt by then, until the car says its first word. */
+    openedParked: { tUs: number; motion: MotionTotals } | null;
     /** Fixes put the car so far from where it was left: the driver is asked. */
     question: { distanceM: number; bySatellites: boolean } | null;
     /** The fixes are those of a phone that left the car, so the stored pose stays as it is. */
@@ -169,6 +171,7 @@ export function newRun(): NavigatorRun {
       status: 'none',
       isStarting: false,
       startedParked: false,
+      openedParked: null,
       question: null,
       keptForCar: false,
       notedUnsaved: false,

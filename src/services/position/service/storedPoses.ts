@@ -75,6 +75,10 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   const ageS = (deps.nowMs() - pose.savedAt) / 1000;
   const lateNote = late ? ', VIN known late' : '';
   if (!isDrivePose) {
+    // Who looked away at a red light is still near it.
+    const isNear = pose.engineRan && ageS <= DRIVE_POSE_MAX_AGE_S;
+    const tUs = deps.nowUs();
+    run.pose.openedParked = late || isNear ? null : { tUs, motion: s.motion.until(tUs) };
     startFrom(s, widened(perhapsDriven(pose, ageS)), () => {
       run.pose.startedParked = true;
       deps.note(`nav mode dr (parked pose, ${Math.round(ageS / 60)} min old${lateNote})`);

@@ -38,8 +38,8 @@ export function townMap() {
 }
 
 /** The car has driven to B and was switched off there. */
-export function parkedAtB(): CarRig {
-  const rig = createCarRig();
+export function parkedAtB(options?: Partial<NavigatorServiceDeps>): CarRig {
+  const rig = createCarRig(options);
   rig.setEngine('engine-running');
   rig.drive(drive('ABEFCB'));
   rig.setEngine('ignition-off');
