@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { drawnGraph } from '../../../maps/graph/drawn';
+import type { LatLon } from '../../nav/geo/frame';
 import type { ShownPosition } from '../position/shownPosition';
 import { DESTINATION_KEY } from './routeSnapshot';
 import { RouteRig } from './testing/routeRig';
@@ -144,14 +145,16 @@ describe('a route', () => {
 
     // And one who adds a stop to the left right before a turn to the right.
     const changed = new RouteRig(town.bytes);
+    const from = (to: LatLon) => ({ lat: T.lat, lon: T.lon + 0.25 * (to.lon - T.lon) });
     changed.show(S, { speedMps: 0 });
-    changed.routes.start(E);
-    changed.drive([S, B, T], { isOver: () => changed.snapshot!.guidance!.remainingM < 470 });
-    changed.routes.addStop(W);
+    changed.routes.start(from(E));
+    changed.drive([S, B, T], { isOver: () => changed.snapshot!.guidance!.remainingM < 140 });
+    changed.routes.addStop(from(W));
     changed.wait();
-    expect(changed.snapshot!.replanning).toBe(true);
-    changed.drive([T, E], { isOver: () => changed.rows.length > 1 });
-    expect(next(changed)).toEqual(['stop', 1520]);
+    const isChanged = () => plansOf(changed).includes('stops');
+    expect([isChanged(), changed.snapshot!.replanning]).toEqual([false, false]);
+    changed.drive([T, E], { isOver: isChanged });
+    expect(next(changed)).toEqual(['right', 980]);
   });
 
   it('is planned again ever more rarely for a driver who ignores it', () => {

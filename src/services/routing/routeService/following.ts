@@ -30,6 +30,8 @@ import { TripTally } from './tripTally';
 
 /** So far beyond a turn the car has not taken it. */
 const PASSED_M = 10;
+/** Nobody drives so much more than the straight line while a route is held back. */
+const SKIPPED_M = 100;
 /** A route is held back for no longer, should there be no more positions. */
 const LONGEST_HOLD_MS = 6000;
 
@@ -92,13 +94,18 @@ function leadInTime(s: RouteState, ahead: PlanAhead, found: Found): void {
   s.planning = {
     cancel: s.deps.defer(leadNow, LONGEST_HOLD_MS),
     drove(position) {
-      const { isTooSoon, state } = look(position);
-      if (isTooSoon && haversineM(from, position) < first.toNextM + PASSED_M) return;
-      const hasGoneOn = isTooSoon || state === 'leaving' || state === 'off';
+      const { isTooSoon, state, alongM } = look(position);
+      const awayM = haversineM(from, position);
+      if (isTooSoon && awayM < first.toNextM + PASSED_M) return;
+      // A way to a side street and back leads on by the road that the car is on.
+      const hasSkipped = alongM - first.alongM > awayM + SKIPPED_M;
+      const hasGoneOn = isTooSoon || hasSkipped || state === 'leaving' || state === 'off';
       if (hasGoneOn) find(s, { ...ahead, id: nextPlanId(s), position, points: tripPoints(s.snapshot) });
       else leadNow();
     },
   };
+  // Nobody who still follows the way so far is to read that the car is off it.
+  if (s.snapshot.replanning && s.snapshot.guidance?.state === 'on') publish(s, { replanning: false });
 }
 
 function lead(s: RouteState, ahead: PlanAhead, found: Found): void {
