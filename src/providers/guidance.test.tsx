@@ -15,7 +15,7 @@ device.set({ ...outputs, current: () => ({ kind: 'speaker', name: '' }) });
 
 // The device's module is looked at once, when the app starts.
 const { useAudioOutput } = await import('./useAudioOutput');
-const { useVoiceGuidance } = await import('./voiceGuidance');
+const { useVoiceGuidance } = await import('./useVoiceGuidance');
 
 let notes: string[];
 beforeEach(() => {

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import { useDeveloperTools } from '../../providers/developerTools';
+import { useDeveloperTools } from '../../providers/useDeveloperTools';
 import { BackToMap } from '../screens/BackToMap';
 
 /** A link from outside opens the screen only for those who also find it in the menu. */

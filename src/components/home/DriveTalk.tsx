@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { usePosition } from '../../providers/position';
 import { useRouteSnapshot } from '../../providers/runtime';
-import { useVoiceGuidance } from '../../providers/voiceGuidance';
+import { useVoiceGuidance } from '../../providers/useVoiceGuidance';
 import { tripUndo } from '../../services/navigation/tripUndo';
 import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
 import { usePlaceReminder } from '../hud/usePlaceReminder';

@@ -1,8 +1,8 @@
 import { useT } from '../../i18n/provider';
 import { dash, fmt, fmtBytes, fmtDuration } from '../../i18n/valueTexts';
 import { useScreens } from '../../platform/screens';
-import { useDeveloperTools } from '../../providers/developerTools';
 import { useRecorderSnapshot, useRuntime } from '../../providers/runtime';
+import { useDeveloperTools } from '../../providers/useDeveloperTools';
 import { ScreenAction } from '../../theme/buttons';
 import { ScreenContent } from '../../theme/page';
 import { usePalette } from '../../theme/palette';

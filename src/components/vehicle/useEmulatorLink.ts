@@ -2,8 +2,8 @@ import { useEffect } from 'react';
 import { parseHeadingProfile, parseSpeedProfile } from '../../devtools/emulator/driveProfile';
 import { driveProfileNext } from '../../devtools/emulator/drivingEmulator';
 import { useParams } from '../../platform/screens';
-import { useDeveloperTools } from '../../providers/developerTools';
 import { useRuntime } from '../../providers/runtime';
+import { useDeveloperTools } from '../../providers/useDeveloperTools';
 
 /** A link can offer the emulated adapters, and tell how the next emulated car drives. */
 export function useEmulatorLink(): void {
