@@ -27,20 +27,22 @@ export function gainOf(volume: number): number {
   return volume * volume;
 }
 
+// The voice follows before anything is stored: with a full phone that fails.
+
 export function saveVoiceVolume(next: number): void {
-  volume.set(next);
   setVoiceVolume(gainOf(next));
   if (next === 0) hushVoice();
+  volume.set(next);
 }
 
 export function saveVoiceMuted(next: boolean): void {
-  muted.set(next);
   if (next) hushVoice();
+  muted.set(next);
 }
 
 export function saveVoiceName(next: VoiceName): void {
-  name.set(next);
   setVoiceName(next);
+  name.set(next);
 }
 
 /** Whether the voice is muted, and the button that changes it. */
