@@ -12,7 +12,6 @@ import {
   downloadMapUpdate,
   getBuild,
   getSnoozed,
-  setJsReady,
   skipMap,
   snooze,
   useUpdateCenter,
@@ -27,11 +26,6 @@ export function UpdatePrompts({ busy }: { busy: boolean }) {
   const shown = useRef(new Set<string>());
   // Not drawn: the next prompt waits for news, and doesn't follow on the heels of an answer.
   const isOpen = useRef(false);
-
-  useEffect(() => {
-    handOverScript();
-    return updates.subscribe(handOverScript);
-  }, []);
 
   useEffect(() => {
     if (isOpen.current) return;
@@ -61,13 +55,6 @@ export function UpdatePrompts({ busy }: { busy: boolean }) {
     );
   }, [found, busy, t, language, push]);
   return null;
-}
-
-/** Tells the update center of a script update that waits for a restart. */
-function handOverScript(): void {
-  const { pending, downloaded } = updates.getState();
-  const ready = pending ? downloaded : null;
-  setJsReady(ready?.updateId ?? null, ready?.message ?? null);
 }
 
 interface Prompt {

@@ -71,6 +71,7 @@ test('the first thing that went wrong is told, and a check on the way costs no m
   await center.checkForUpdates('manual');
   expect(state()).toMatchObject({ checking: false, checkError: 'Latest build: HTTP 500' });
   expect(script.calls).toEqual(['check', 'fetch']);
+  expect(state().found.js).toBe('next');
 
   const { lastCheck } = state();
   const asked = http.fake.calls.length;

@@ -98,7 +98,9 @@ export class UpdateCenter {
       this.followMapPacks(),
       onNetworkChange(unmetered => this.followNetwork(unmetered)),
       onAppState(state => this.followAppState(state)),
+      updates.subscribe(() => this.followScript()),
     ];
+    this.followScript();
     this.firstCheck = setTimeout(() => void this.checkForUpdates('launch'), FIRST_CHECK_MS);
   };
 
@@ -224,6 +226,12 @@ export class UpdateCenter {
     if (unmetered === this.store.getUpdateCenter().unmetered) return;
     this.store.show({ unmetered });
     this.map.refreshMap({ start: unmetered });
+  }
+
+  private followScript(): void {
+    const { pending, downloaded } = updates.getState();
+    const ready = pending ? downloaded : null;
+    this.setJsReady(ready?.updateId ?? null, ready?.message ?? null);
   }
 
   private followAppState(state: AppState): void {
