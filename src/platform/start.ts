@@ -10,7 +10,7 @@ import { registerServiceWorker } from './updates';
 /** Marks, in the tab's own storage, why the page was loaded again. The page's own script reads the first, too. */
 const STOPPED = 'vurov.stopped';
 const ISOLATING = 'vurov.isolating';
-const RELOAD_AGAIN_MS = 5000;
+const RELOAD_PATIENCE_MS = 5000;
 
 /**
  * Makes the device ready; nothing else of the app may load earlier, but for what needs no device: `meanwhile` loads it
@@ -63,9 +63,13 @@ async function isolate(): Promise<void> {
 /** A newer page has the files. Loading anew ends everything that still runs here: sound, sensors, the adapter. */
 function stop(): void {
   sessionStorage.setItem(STOPPED, '1');
+  loadAnew(RELOAD_PATIENCE_MS);
+}
+
+/** Chromium loses a load that comes just as a newer service worker takes over, and the old page would run on. */
+function loadAnew(patienceMs: number): void {
   location.reload();
-  // Chromium loses a load that comes just as a newer service worker takes over, and the old page would run on.
-  setInterval(() => location.reload(), RELOAD_AGAIN_MS);
+  setTimeout(loadAnew, patienceMs, 2 * patienceMs);
 }
 
 function end(problem: Problem): Promise<never> {
