@@ -101,6 +101,17 @@ it('gives the map to the region installed first when the active one is removed',
   expect(app.mapFiles()).toEqual({});
 });
 
+it('a full phone gets rid of a region, too', async () => {
+  const app = startApp();
+  await install(app, await makeRelease(OLD), 'odesa');
+  app.files.fake.setFreeBytes(-1_000_000);
+  app.maps.removeRegion('odesa');
+  expect(app.maps.getMapPacks().installed.regions).toEqual({});
+  app.files.fake.setFreeBytes(1_000_000);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(startApp({ kept: app.keep() }).maps.getMapPacks().installed.regions).toEqual({});
+});
+
 describe('the active files', () => {
   const start = (record: string, files: string[] = []) => {
     const before = () => {

@@ -72,7 +72,7 @@ export class InstalledRegions {
       removeIfThere(COMMON);
       common = null;
     }
-    this.packs.saveInstalled({ ...installed, common, regions, active });
+    this.packs.saveRemoval({ ...installed, common, regions, active });
   };
 
   /** Makes the region active at the next moment that suits the driver, unless another is chosen before. */

@@ -23,6 +23,9 @@ export interface MapPacksState {
   downloadErrorKind: PlatformErrorKind | null;
 }
 
+/** Until the room of removed files can be used. */
+const ROOM_AFTER_MS = 2000;
+
 type DownloadState = Pick<MapPacksState, 'download' | 'downloadError' | 'downloadErrorKind'>;
 
 /** Reads the record of installed maps once; from then on the state in memory is the truth. */
@@ -57,6 +60,16 @@ export class MapPackStore {
     this.change({ installed });
   }
 
+  /** For files that are gone: a full disk has no room for the record before it has taken theirs back. */
+  saveRemoval(installed: InstalledMaps): void {
+    try {
+      this.saveInstalled(installed);
+    } catch {
+      this.change({ installed });
+      setTimeout(() => this.noteRemoval(installed), ROOM_AFTER_MS);
+    }
+  }
+
   showDownload(change: Partial<DownloadState>): void {
     this.change(change);
   }
@@ -78,6 +91,16 @@ export class MapPackStore {
       return null;
     }
   };
+
+  private noteRemoval(installed: InstalledMaps): void {
+    if (this.getMapPacks().installed !== installed) return;
+    try {
+      writeInstalled(installed);
+    } catch (error) {
+      // The next start lists the region without its files, and it can be removed again.
+      console.warn('the record of installed maps is old', error);
+    }
+  }
 
   private change(change: Partial<MapPacksState>): void {
     this.state.set({ ...this.state.get(), ...change });
