@@ -101,11 +101,14 @@ it('gives the map to the region installed first when the active one is removed',
   expect(app.mapFiles()).toEqual({});
 });
 
-it('a full phone gets rid of a region, too', async () => {
+it('a full phone changes to another region and gets rid of one, too', async () => {
   const app = startApp();
-  await install(app, await makeRelease(OLD), 'odesa');
+  await install(app, await makeRelease(OLD), 'lviv', 'odesa');
   app.files.fake.setFreeBytes(-1_000_000);
+  app.maps.setActiveRegion('lviv');
+  expect(app.maps.getMapPacks().installed.active).toBe('lviv');
   app.maps.removeRegion('odesa');
+  app.maps.removeRegion('lviv');
   expect(app.maps.getMapPacks().installed.regions).toEqual({});
   app.files.fake.setFreeBytes(1_000_000);
   await vi.advanceTimersByTimeAsync(2000);

@@ -53,7 +53,7 @@ export class InstalledRegions {
   readonly setActiveRegion = (region: string): void => {
     this.dropPending();
     const { installed } = this.packs.getMapPacks();
-    if (installedRegion(installed, region)) this.packs.saveInstalled({ ...installed, active: region });
+    if (installedRegion(installed, region)) this.packs.saveWhenPossible({ ...installed, active: region });
   };
 
   readonly removeRegion = (region: string): void => {
@@ -72,7 +72,7 @@ export class InstalledRegions {
       removeIfThere(COMMON);
       common = null;
     }
-    this.packs.saveRemoval({ ...installed, common, regions, active });
+    this.packs.saveWhenPossible({ ...installed, common, regions, active });
   };
 
   /** Makes the region active at the next moment that suits the driver, unless another is chosen before. */

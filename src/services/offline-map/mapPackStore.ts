@@ -60,13 +60,13 @@ export class MapPackStore {
     this.change({ installed });
   }
 
-  /** For files that are gone: a full disk has no room for the record before it has taken theirs back. */
-  saveRemoval(installed: InstalledMaps): void {
+  /** For what holds in any case. A full disk may have room for the record in a moment, when files have been removed. */
+  saveWhenPossible(installed: InstalledMaps): void {
     try {
       this.saveInstalled(installed);
     } catch {
       this.change({ installed });
-      setTimeout(() => this.noteRemoval(installed), ROOM_AFTER_MS);
+      setTimeout(() => this.saveLate(installed), ROOM_AFTER_MS);
     }
   }
 
@@ -92,12 +92,12 @@ export class MapPackStore {
     }
   };
 
-  private noteRemoval(installed: InstalledMaps): void {
+  private saveLate(installed: InstalledMaps): void {
     if (this.getMapPacks().installed !== installed) return;
     try {
       writeInstalled(installed);
     } catch (error) {
-      // The next start lists the region without its files, and it can be removed again.
+      // The next start goes by the old record: a region without its files can be removed again.
       console.warn('the record of installed maps is old', error);
     }
   }
