@@ -8,7 +8,7 @@ import { noteDriveEnd } from './driveNotes';
 import { flush, keepPlainFix } from './feeding';
 import { createNavigator } from './navigatorRun';
 import { phoneImu } from './phoneDrive';
-import { leavePoseBehind } from './poseBehind';
+import { hearFirstWord } from './poseBehind';
 import { publish, STANDS_AFTER_S } from './shownDot';
 import { carAnswers, isPhoneInCar, type PositionState, tellsSpeed } from './state';
 import { leaveParkedPose } from './storedPoses';
@@ -86,9 +86,8 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
       hold.drop();
       deps.note('nav manual position released: the car drives');
     }
-    leavePoseBehind(s);
   }
-  run.pose.openedParked = null;
+  if (run.pose.openedParked) hearFirstWord(s);
   if (isPhoneInCar(s)) arrived.inUseUs = sample.tUs;
   s.queue.add({ tUs: sample.tUs, obd: toNavSpeed(sample) });
 }

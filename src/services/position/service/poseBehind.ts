@@ -9,13 +9,14 @@ const LEAST_DRIVEN_S = 3;
 const MOST_STOOD_S = 3;
 
 /**
- * Called with the car's first word, that it drives. Where the phone has felt no standing car since the app was opened, that
- * was in mid-drive: the parked pose, from which the navigator started, lies behind the car, and nobody knows how far.
+ * The car speaks for the first time since the navigator started from its parked pose. When it drives, and the phone has felt
+ * no standing car since the app was opened, that was in mid-drive: the pose lies behind the car, and nobody knows how far.
  */
-export function leavePoseBehind(s: PositionState): void {
-  const { deps, run, motion } = s;
+export function hearFirstWord(s: PositionState): void {
+  const { deps, run, motion, arrived } = s;
   const { openedParked, status } = run.pose;
-  if (!openedParked || status !== 'unverified') return;
+  run.pose.openedParked = null;
+  if (!openedParked || !arrived.isDriving || status !== 'unverified') return;
   const nowUs = deps.nowUs();
   const felt = motion.until(nowUs);
   const { tUs, motion: then } = openedParked;
