@@ -42,6 +42,15 @@ describe('route guidance', () => {
     expect(at(1011, 0)).toMatchObject({ nextIndex: 2, thenIndex: null });
   });
 
+  it('has arrived at once in a yard whose road leads to the destination, too', () => {
+    const here = planThrough([
+      [0, 0],
+      [0, 0],
+    ]);
+    expect(follow(here)(35, 0).state).toBe('arrived');
+    expect(follow(here)(200, 0).state).toBe('leaving');
+  });
+
   it('holds the car on the route within the uncertainty of its position', () => {
     const at = follow(straight);
     expect(at(100, 39).state).toBe('on');

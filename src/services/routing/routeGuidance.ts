@@ -179,6 +179,8 @@ export class RouteGuidance {
   private match(fix: GuidanceFix, fromM: number, toM: number): Match | null {
     const { points, cum } = this.line;
     const { headingMinSpeedMps, headingTolRad, strayShare } = this.settings;
+    // The destination is where the car set out, and both may lie beside the road.
+    if (this.line.lengthM === 0) return { lineM: 0, offM: haversineM(fix, points[0]) };
     const heading = (fix.speedMps ?? 0) >= headingMinSpeedMps ? fix.headingRad : undefined;
     const frame = new LocalFrame(fix);
     const expectedM = this.matchedM + this.sinceMatchM;
