@@ -259,6 +259,19 @@ describe('a route', () => {
     expect(rig.notes).toContainEqual(expect.stringMatching(/^route arrived .* driven 0\.8\d km/));
   });
 
+  it('leads on who set out near its end, once past the last stop', () => {
+    const rig = new RouteRig(town.bytes);
+    rig.show(at.E, { speedMps: 0 });
+    rig.routes.start({ ...beside('EF', { share: 0.2 }), name: 'home' }, { stops: [{ ...at.H, name: 'H' }] });
+    for (let minute = 0; minute < 15; minute++) {
+      rig.wait(60);
+      rig.show(at.E, { speedMps: 0 });
+    }
+    rig.driveRoute({ isOver: () => rig.snapshot?.stops.length === 0 });
+    rig.drive(path('HG'));
+    expect(rig.snapshot?.destination.name).toBe('home');
+  });
+
   it('keeps what readers compare the same until it changes', () => {
     const rig = onTheWay('I');
     const { destination, plan, alternatives, stops } = rig.snapshot!;

@@ -18,9 +18,11 @@ const PARKED_MS = 600_000;
 const PARKED_WITHIN_M = 150;
 
 /** Whether the car is parked at the end of its route, though a few houses away. */
-export function isParkedAtEnd(s: RouteState): boolean {
+export function isParkedAtEnd(s: RouteState, position: ShownPosition): boolean {
   const { stops, destination } = s.snapshot;
-  const isNear = stops.length === 0 && s.stand.lastedMs(destination, PARKED_WITHIN_M) >= PARKED_MS;
+  // Who set out near the end, and comes back to it by a stop, has stood here before the drive.
+  if (stops.length > 0 || !isStanding(position)) return false;
+  const isNear = s.stand.lastedMs(destination, PARKED_WITHIN_M) >= PARKED_MS;
   // Others take their time before they set out.
   return isNear && drivenM(s) > PARKED_WITHIN_M;
 }

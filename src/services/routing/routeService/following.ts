@@ -197,7 +197,7 @@ export function follow(s: RouteState): void {
 
   trip.drove(position);
   s.stand.moved(position);
-  if (isParkedAtEnd(s)) {
+  if (isParkedAtEnd(s, position)) {
     endRoute(s, true);
     return;
   }
