@@ -17,6 +17,7 @@ const WORLD_PT = 512;
 
 /** The last picture of the map, which goes along with the camera until the next one is drawn. */
 export interface Drift {
+  readonly isUnderWay: boolean;
   /**
    * Sets out from a look to where the camera will be after so many milliseconds. Answers how long to wait before asking for
    * the next frame; 0 leaves the picture where it is.
@@ -40,6 +41,9 @@ export function createDrift(map: MapLibreMap): Drift {
   }
 
   return {
+    get isUnderWay() {
+      return animation !== null;
+    },
     begin(from, lookAfter, drawnInMs) {
       end();
       const { clientWidth: width, clientHeight: height } = map.getContainer();

@@ -21,7 +21,14 @@ function follow() {
     });
   show(400);
   const steps: JumpToOptions[] = [];
-  const canvas = Object.assign(document.createElement('canvas'), { animate: () => ({ cancel() {} }) });
+  /** Pictures that move by themselves. */
+  const drifting = new Set<object>();
+  const animate = () => {
+    const animation = { cancel: () => drifting.delete(animation) };
+    drifting.add(animation);
+    return animation;
+  };
+  const canvas = Object.assign(document.createElement('canvas'), { animate });
   const map = {
     getContainer: () => container,
     getCanvas: () => canvas,
@@ -40,7 +47,7 @@ function follow() {
   const follower = createFollower(map as unknown as SteppedMap, () => {});
   const feed = (lat: number, leadMs: number) =>
     follower.feed({ lat, lon: 30, accuracyM: 5, courseDeg: 0, speedMps: 0, leadMs, flags: 0, halfDeg: 0 });
-  return { follower, show, feed, steps };
+  return { follower, show, feed, steps, drifting };
 }
 
 it('goes on with the car when another movement of the camera ended behind another screen', () => {
@@ -73,4 +80,20 @@ it('glides with the car also in a window that was opened later', () => {
   const middle = places[Math.floor(places.length / 2)];
   expect(middle).toBeGreaterThan(46.0003);
   expect(middle).toBeLessThan(46.0007);
+});
+
+it('stops the picture under a finger, whenever that comes', () => {
+  const { follower, feed, drifting } = follow();
+  follower.track({ mode: 'plain', durationMs: 0 });
+  let stopped = 0;
+  for (let second = 0; second < 10; second++) {
+    feed(46 + 0.00005 * second, 1000);
+    vi.advanceTimersByTime(300 + 7 * second);
+    stopped += drifting.size;
+    const release = follower.hold();
+    expect(drifting.size).toBe(0);
+    release();
+    vi.advanceTimersByTime(700 - 7 * second);
+  }
+  expect(stopped).toBeGreaterThan(0);
 });

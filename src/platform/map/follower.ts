@@ -107,7 +107,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
 
   /** Lets something else have the map, which is then where it seems to be. */
   function settle(): void {
-    if (rest === undefined) return;
+    if (!drift.isUnderWay) return;
     if (motion && !isCovered()) moveOn(motion, nowMs());
     drift.end();
     endRest();
