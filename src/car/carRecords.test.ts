@@ -4,6 +4,7 @@ import { en } from '../i18n/strings';
 import type { Maneuver } from '../services/routing/maneuver';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
 import { maneuversAt, place, planThrough } from '../services/routing/testing/plainPlan';
+import { plainRoute } from '../services/routing/testing/plainRoute';
 import { RouteRig } from '../services/routing/testing/routeRig';
 import { valley } from '../services/routing/testing/valley';
 import { carNotice, carSpeed } from './carRecords';
@@ -27,16 +28,11 @@ describe('a route on the car’s screen', () => {
     ],
     { durationS: 200 },
   );
-  const planned: RouteSnapshot = {
+  const planned = plainRoute({
     destination: place(0, 2000),
-    stops: [],
-    status: 'active',
-    planId: 1,
-    planReason: 'new',
-    replanning: false,
     plan,
     maneuvers: maneuversAt(plan, [500, 560]),
-  };
+  });
 
   it('shows the first turn before the drive, and two on the way where they follow closely', () => {
     const before = carRoute(planned, words)!;

@@ -7,6 +7,7 @@ import { fake as device } from '../platform/modules/audioOutput.memory';
 import { createEvents } from '../platform/modules/events';
 import { fake as sound } from '../platform/sound.memory';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
+import { plainGuidance, plainRoute } from '../services/routing/testing/plainRoute';
 import { type AppRuntime, provideRuntime } from '../services/runtime/appRuntime';
 import '../services/voice/testing/clipFiles';
 
@@ -27,15 +28,11 @@ afterEach(() => {
   sound.reset();
 });
 
-const turn = { kind: 'left', atM: 30, lat: 50, lon: 30, turnRad: -1.5 };
-const route = {
+const route = plainRoute({
   destination: { lat: 50, lon: 31 },
-  status: 'active',
-  planId: 1,
-  planReason: 'new',
-  maneuvers: [turn],
-  guidance: { state: 'on', nextIndex: 0, thenIndex: null, toNextM: 30, alongM: 0 },
-} as unknown as RouteSnapshot;
+  maneuvers: [{ kind: 'left', atM: 30, lat: 50, lon: 30, turnRad: -1.5 }],
+  guidance: plainGuidance({ progressAt: { lat: 50, lon: 30 }, toNextM: 30 }),
+});
 
 test('speaks along the route of a screen, keeps its voice, and is silent when the route ends', async () => {
   const screen = renderHook(({ shown }) => useVoiceGuidance(shown, undefined, false), {

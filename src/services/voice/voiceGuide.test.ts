@@ -3,7 +3,8 @@ import { en, type TextKey } from '../../i18n/strings';
 import { setText, fake as store } from '../../platform/keyValue.memory';
 import { fake } from '../../platform/sound.memory';
 import type { Maneuver } from '../routing/maneuver';
-import type { GuidanceStep, RouteSnapshot } from '../routing/routeSnapshot';
+import type { RouteSnapshot } from '../routing/routeSnapshot';
+import { plainGuidance, plainRoute } from '../routing/testing/plainRoute';
 import './testing/clipFiles';
 import { setVoiceNote } from './voice';
 import { sayFirstInstruction, VoiceGuide } from './voiceGuide';
@@ -31,18 +32,8 @@ const turn: Maneuver = { kind: 'left', atM: 1000, lat: 50, lon: 30, turnRad: -1.
 const destination = { lat: 50, lon: 31 };
 
 function route(toNextM: number, more: Partial<RouteSnapshot> = {}): RouteSnapshot {
-  const guidance = { state: 'on', nextIndex: 0, thenIndex: null, toNextM, alongM: 1000 - toNextM };
-  return {
-    destination,
-    stops: [],
-    status: 'active',
-    planId: 1,
-    planReason: 'new',
-    replanning: false,
-    maneuvers: [turn],
-    guidance: guidance as GuidanceStep,
-    ...more,
-  };
+  const guidance = plainGuidance({ progressAt: destination, toNextM, alongM: 1000 - toNextM });
+  return plainRoute({ destination, maneuvers: [turn], guidance, ...more });
 }
 
 it('lets one of several guides speak, and the next one go on without repeating', () => {
