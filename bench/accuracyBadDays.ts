@@ -85,6 +85,16 @@ function aside(seed: number, awayM = 1000): BadDay {
   return { drive: { satellites: { interference: [jump] } }, ...ATTACK };
 }
 
+/** Every twelve seconds the fixes lie elsewhere, two kilometres off at most. */
+function hopping(seed: number): BadDay {
+  const interference = Array.from({ length: 25 }, (_, i): Interference => {
+    const fromS = FROM_S + 12 * i;
+    const awayM = 300 + 170 * ((7 * i + seed) % 11);
+    return { kind: 'reflected', headingRad: 2.4 * (seed + i), awayM, fromS, toS: fromS + 12 };
+  });
+  return { drive: { satellites: { interference } }, ...ATTACK };
+}
+
 function replayed(lateS: number): BadDay {
   return { drive: { satellites: { interference: [{ kind: 'replayed', lateS, ...ATTACK }] } }, ...ATTACK };
 }
@@ -143,6 +153,7 @@ export const BAD_DAYS = {
     return { ...day, drive: { ...day.drive, legs } };
   },
   'jumped 1 km aside': seed => aside(seed),
+  'hopping about within 2 km': seed => hopping(seed),
   'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
   'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),
   'spoofed for 4 s when opened on the way': () => circling(10, FOUR_SECONDS),

@@ -33,6 +33,8 @@ export interface IntegrityContext {
   phone?: Felt;
   /** The dead reckoning's own place comes first. Null while it does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
+  /** Where the dead reckoning has the car while it can only guess its speed. */
+  guess?: DrHypothesis | null;
   /** During distrust: how the fix follows the car's own way. */
   echo?: Echo | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
@@ -355,6 +357,8 @@ export class GnssIntegrity {
       const { count, sinceUs } = episode.streak;
       if (count >= this.config.reacquireFixes && seen.tUs - sinceUs >= this.config.reacquireMinUs) {
         const detail = `back on the dead reckoning after ${seconds(seen.tUs - episode.sinceUs)}`;
+        // A guess vouches for little, so the next ones may prove themselves soon.
+        if (!context.hypotheses) this.agreedS = 0;
         return this.accept(seen, fix, detail);
       }
     } else {
@@ -382,7 +386,8 @@ export class GnssIntegrity {
   private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
     if (this.echoes.isEcho) return false;
     if (episode.kind !== 'spoof' || seen.segment !== episode.refusedSegment) {
-      return context.hypotheses?.some(h => this.isNear(h, seen)) ?? true;
+      const { hypotheses, guess } = context;
+      return hypotheses?.some(h => this.isNear(h, seen)) ?? (!guess || this.isNear(guess, seen));
     }
     const { slipped } = episode.verify;
     if (!slipped) return this.nearSureHypothesis(seen, context);

@@ -87,6 +87,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     },
     track: s.track.isBroken ? null : { e: e + s.fixLag.trackE, n: n + s.fixLag.trackN, epoch: s.track.epoch },
     hypotheses,
+    guess: hypotheses ? null : byFilter(s, place),
     echo: echoOf(s, fix, place, ahead),
     slip,
     roadBeside: beside,
@@ -118,9 +119,9 @@ function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null 
   if (!followsCar(s)) return null;
   const from = (e: number, n: number) => hypot(fix.e - e, fix.n - n);
   const hypotheses: DrHypothesis[] = [];
-  if (s.filter) {
-    const then = s.filter.at(fix.atUs);
-    hypotheses.push({ distanceM: from(then.e, then.n), sigmaM: s.filter.ekf.positionSigma });
+  const reckoned = byFilter(s, fix);
+  if (reckoned) {
+    hypotheses.push(reckoned);
   } else if (s.anchor && s.frame) {
     const [e, n] = s.frame.toEnu(s.anchor.coord);
     hypotheses.push({ distanceM: from(e, n), sigmaM: s.anchor.sigma + s.anchor.distanceM });
@@ -131,6 +132,13 @@ function hypothesesFor(s: NavState, fix: Place): readonly DrHypothesis[] | null 
     hypotheses.push({ distanceM: from(e, n), sigmaM: Math.max(spreadM, MIN_CLUSTER_SIGMA_M) });
   }
   return hypotheses.length > 0 ? hypotheses : null;
+}
+
+/** Where the filter had the car at the time of the fix. */
+function byFilter({ filter }: NavState, { e, n, atUs }: Place): DrHypothesis | null {
+  if (!filter) return null;
+  const then = filter.at(atUs);
+  return { distanceM: hypot(e - then.e, n - then.n), sigmaM: filter.ekf.positionSigma };
 }
 
 /** Notes how far the car has come, and compares a distrusted fix with its way. */
