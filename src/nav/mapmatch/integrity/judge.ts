@@ -385,9 +385,10 @@ export class GnssIntegrity {
   /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */
   private isBack(episode: Episode, seen: SeenFix, context: IntegrityContext): boolean {
     if (this.echoes.isEcho) return false;
-    if (episode.kind !== 'spoof' || seen.segment !== episode.refusedSegment) {
+    const isSpoof = episode.kind === 'spoof';
+    if (!isSpoof || seen.segment !== episode.refusedSegment) {
       const { hypotheses, guess } = context;
-      return hypotheses?.some(h => this.isNear(h, seen)) ?? (!guess || this.isNear(guess, seen));
+      return hypotheses?.some(h => this.isNear(h, seen)) ?? (!isSpoof || !guess || this.isNear(guess, seen));
     }
     const { slipped } = episode.verify;
     if (!slipped) return this.nearSureHypothesis(seen, context);
