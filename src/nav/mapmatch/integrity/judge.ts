@@ -7,7 +7,7 @@ import { type Echo, EchoTest } from './echo';
 import type { Felt, FeltFix } from './feltFix';
 import { FirstKilometre } from './firstKilometre';
 import type { RoadBeside } from './leftRoad';
-import { PhoneTrial } from './phoneTrial';
+import { PhoneWord } from './phoneWord';
 import { Proof } from './proof';
 import { FixQuality } from './quality';
 import { combinedSigma, leapt, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
@@ -73,10 +73,6 @@ interface Episode {
   slippedM: number;
   /** The refused segment began out of the car's reach. */
   jumped: boolean;
-  /** The fixes before it may have been led aside slowly, and these be the true ones that return. */
-  mayReturn: boolean;
-  /** Share of the fixes before it that lay on roads; null where there is no map. */
-  leftRoadShare: number | null;
   /** The dead reckoning began anew from the first fix, with a doubtful heading. */
   doubtful: boolean;
   verify: Proof;
@@ -104,7 +100,7 @@ export class GnssIntegrity {
   private readonly config: IntegrityConfig;
   private readonly shape: ShapeTest;
   private readonly echoes: EchoTest;
-  private readonly phone = new PhoneTrial();
+  private readonly phone: PhoneWord;
   private readonly first: FirstKilometre;
   private readonly standing: StandingFixes;
   private readonly quality: FixQuality;
@@ -121,10 +117,6 @@ export class GnssIntegrity {
   private provenAtM = Number.NEGATIVE_INFINITY;
   /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
   private trustedBefore: SeenFix | null = null;
-  /** For how long such fixes, in a car that tells nothing, have driven on as the phone did. */
-  private agreedS = 0;
-  /** When they last turned or stood as it did. */
-  private vouchedUs = Number.POSITIVE_INFINITY;
   /** The filter took the latest accepted fix. */
   private lastOnDr = false;
   private episode: Episode | null = null;
@@ -132,6 +124,7 @@ export class GnssIntegrity {
   constructor(config: Partial<IntegrityConfig> = {}) {
     this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
     this.shape = new ShapeTest(this.config);
+    this.phone = new PhoneWord(this.config);
     this.echoes = new EchoTest(this.config);
     this.first = new FirstKilometre(this.config);
     this.standing = new StandingFixes(this.config);
@@ -192,12 +185,12 @@ export class GnssIntegrity {
     // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
     if (!goesOn && last && outOfReach(last, seen, this.config) && !this.nearSureHypothesis(seen, context)) {
       const verdict = this.refuse(seen, fix, 'jump', jumpDetail(last, seen, this.config));
-      if (this.episode) this.noteJump(this.episode, last, seen, context);
+      this.phone.jumped(last, seen, context.latestRoadShare ?? null);
       return verdict;
     }
 
     if (felt && this.standing.areFalse(seen, felt.felt)) return this.refuseStanding(seen, fix);
-    if (felt && this.phone.refutes(this.areOffRoads(context))) return this.refuseUnfelt(seen, fix);
+    if (felt && this.phone.refutes(context.latestRoadShare ?? null)) return this.refuseUnfelt(seen, fix);
     if (context.slip) {
       const verdict = this.refuse(seen, fix, 'shape', slipDetail(context.slip, seen));
       if (this.episode) this.episode.slippedM = context.slip.slippedM;
@@ -234,7 +227,7 @@ export class GnssIntegrity {
    */
   onSlipUndone(place: KnownPlace, vouched: boolean): void {
     this.startFrom(place);
-    this.agreedS = 0;
+    this.phone.forget();
     if (!vouched) this.first.restart();
     // Fixes that slip away so soon after they proved themselves were false before, and the place rests on them.
     const drConfirmed = vouched && place.distanceM - this.provenAtM >= this.config.vouchedM;
@@ -332,8 +325,6 @@ export class GnssIntegrity {
       streak: null,
       slippedM: 0,
       jumped: false,
-      mayReturn: false,
-      leftRoadShare: null,
       doubtful: false,
       verify: new Proof(distanceM, false, this.config),
     };
@@ -358,17 +349,18 @@ export class GnssIntegrity {
       if (count >= this.config.reacquireFixes && seen.tUs - sinceUs >= this.config.reacquireMinUs) {
         const detail = `back on the dead reckoning after ${seconds(seen.tUs - episode.sinceUs)}`;
         // A guess vouches for little, so the next ones may prove themselves soon.
-        if (!context.hypotheses) this.agreedS = 0;
+        if (!context.hypotheses) this.phone.forget();
         return this.accept(seen, fix, detail);
       }
     } else {
       episode.streak = null;
     }
 
-    if (!context.hypotheses && this.isProvenByPhone(episode, context)) {
-      const agreedS = Math.round(this.phone.agreedS);
-      this.agreedS = 0;
-      return this.acceptProven(seen, fix, `moved like the phone for ${agreedS} s`);
+    const { roadShare = null } = context;
+    const { trustedForM } = this;
+    if (!context.hypotheses && this.phone.proves({ jumped: episode.jumped, roadShare, trustedForM })) {
+      this.phone.forget();
+      return this.acceptProven(seen, fix, `moved like the phone for ${Math.round(this.phone.provenS)} s`);
     }
     const movedM = context.distanceM - episode.verify.fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
@@ -400,32 +392,6 @@ export class GnssIntegrity {
       h => h.distanceM < (1 - slipBackShare) * episode.slippedM && this.isNear(h, seen, slipBackSigmas),
     );
     return returned || this.nearSureHypothesis(seen, { hypotheses }, slipBackSigmas);
-  }
-
-  private areOffRoads({ latestRoadShare }: IntegrityContext): boolean {
-    return (latestRoadShare ?? 1) <= this.config.offRoadShare;
-  }
-
-  private noteJump(episode: Episode, from: SeenFix, to: SeenFix, context: IntegrityContext): void {
-    const { returnedM, returnedMps } = this.config;
-    const slippedM = returnedM + (returnedMps * (from.tUs - this.vouchedUs)) / 1_000_000;
-    episode.mayReturn = haversineM(from, to) <= slippedM;
-    episode.leftRoadShare = context.latestRoadShare ?? null;
-  }
-
-  /** In a car that tells nothing, fixes must move like the phone. */
-  private isProvenByPhone(episode: Episode, { roadShare = null }: IntegrityContext): boolean {
-    const { agreedS, verifyRoadShare, mostAgreedS, agreedScale } = this.config;
-    if (!this.phone.agrees || (roadShare !== null && roadShare < verifyRoadShare)) return false;
-    const isReturn = !episode.jumped || this.isReturn(episode, roadShare !== null);
-    const neededS = isReturn ? agreedS : clamp(agreedScale * this.vouchedForS, agreedS, mostAgreedS);
-    return this.phone.agreedS >= neededS;
-  }
-
-  /** Where there is a map, false fixes have left the roads and true ones return to them. */
-  private isReturn({ mayReturn, leftRoadShare }: Episode, onRoads: boolean): boolean {
-    if (leftRoadShare === null) return mayReturn;
-    return leftRoadShare <= this.config.offRoadShare ? mayReturn || onRoads : mayReturn && onRoads;
   }
 
   private isVerified(
@@ -464,18 +430,12 @@ export class GnssIntegrity {
 
   /** How far the car has come, as its fixes tell, while it told nothing itself. */
   get toldM(): number {
-    return this.phone.wayM;
+    return this.phone.toldM;
   }
 
   /** How far the car has driven with the fixes that were believed last. */
   private get trustedForM(): number {
     return this.lastTrusted ? this.lastTrusted.distanceM - this.trustedFromM : 0;
-  }
-
-  /** The same in seconds, with those in which only the phone vouched for them. */
-  private get vouchedForS(): number {
-    const { vouchedS, vouchedM } = this.config;
-    return this.agreedS + (vouchedS * this.trustedForM) / vouchedM;
   }
 
   /** These fixes are true wherever the ones before them were. */
@@ -496,8 +456,7 @@ export class GnssIntegrity {
       if (!this.vouched) this.first.restart();
     }
     this.lastTrusted = seen;
-    this.agreedS += this.phone.agreedNowS;
-    if (this.phone.vouches || this.vouchedUs > seen.tUs) this.vouchedUs = seen.tUs;
+    this.phone.believed(seen.tUs);
     this.first.note(seen);
     this.lastOnDr = false;
     this.quality.note({ tUs: fix.tUs, hAccM: fix.hAccM, usable: true, distanceM: seen.distanceM });
@@ -521,8 +480,6 @@ export class GnssIntegrity {
         streak: null,
         slippedM: 0,
         jumped,
-        mayReturn: false,
-        leftRoadShare: null,
         doubtful: false,
         verify,
       };
@@ -542,8 +499,8 @@ export class GnssIntegrity {
   /** Who was led away after a long true way was there until a moment ago. */
   private refuseUnfelt(seen: SeenFix, fix: NavFix): IntegrityVerdict {
     const verdict = this.refuse(seen, fix, 'shape', 'the fixes move otherwise than the phone');
-    this.phone.agreedS = 0;
-    if (this.vouchedForS < this.config.vouchedS) this.withdrawTrust(seen.segment);
+    this.phone.refuted();
+    if (!this.phone.vouches(this.trustedForM)) this.withdrawTrust(seen.segment);
     return verdict;
   }
 
@@ -553,7 +510,7 @@ export class GnssIntegrity {
     this.vouched ||= this.trustedForM >= this.config.vouchedM;
     this.lastTrusted = this.trustedBefore;
     this.trustedBefore = null;
-    this.agreedS = 0;
+    this.phone.forget();
     this.lastOnDr = false;
   }
 

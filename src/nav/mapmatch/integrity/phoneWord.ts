@@ -1,0 +1,113 @@
+import { haversineM } from '../../geo/geodesy';
+import { clamp } from '../../geo/portableMath';
+import type { IntegrityConfig } from './config';
+import type { FeltFix } from './feltFix';
+import type { RoadBeside } from './leftRoad';
+import { PhoneTrial } from './phoneTrial';
+import type { SeenFix } from './seenFix';
+
+/** How refused fixes came, and where they lie. */
+interface RefusedStream {
+  /** They began out of the car's reach. */
+  jumped: boolean;
+  /** Share of them on roads that run their way; null where there is no map. */
+  roadShare: number | null;
+  /** How far the car had driven with the ones before, as long as it told. */
+  trustedForM: number;
+}
+
+/** What the phone says of the fixes in a car that tells nothing: whether they are false, and when refused ones are true after all. */
+export class PhoneWord {
+  private readonly trial = new PhoneTrial();
+  /** For how long the fixes that were believed have driven on as the phone did. */
+  private agreedS = 0;
+  /** When they last turned or stood as it did. */
+  private vouchedUs = Number.POSITIVE_INFINITY;
+  /** The fixes before the latest jump may have been led aside slowly, so that the ones after it are the true ones that return. */
+  private mayReturn = false;
+  /** Share of the ones before that lay on roads; null where there is no map. */
+  private leftRoadShare: number | null = null;
+
+  constructor(private readonly config: IntegrityConfig) {}
+
+  /** How far the car has come, as its fixes tell. */
+  get toldM(): number {
+    return this.trial.wayM;
+  }
+
+  /** For how long refused fixes have driven on as the phone did. */
+  get provenS(): number {
+    return this.trial.agreedS;
+  }
+
+  /** Another stream of fixes begins, or the car speaks for itself. */
+  restart(): void {
+    this.trial.restart();
+  }
+
+  note(fix: FeltFix, road?: RoadBeside | null): void {
+    this.trial.note(fix, road);
+  }
+
+  /** Whether the fix begins another stream than the ones before. */
+  isLeapTo(fix: FeltFix): boolean {
+    return this.trial.isLeapTo(fix);
+  }
+
+  /** Whether the fixes move otherwise than the phone, of which such a share lie on roads. */
+  refutes(roadShare: number | null): boolean {
+    return this.trial.refutes(this.isOffRoads(roadShare));
+  }
+
+  /** The proof of refused fixes begins anew. */
+  refuted(): void {
+    this.trial.agreedS = 0;
+  }
+
+  /** Nothing vouches for the fixes that were believed any more. */
+  forget(): void {
+    this.agreedS = 0;
+  }
+
+  believed(tUs: number): void {
+    this.agreedS += this.trial.agreedNowS;
+    if (this.trial.vouches || this.vouchedUs > tUs) this.vouchedUs = tUs;
+  }
+
+  jumped(from: SeenFix, to: SeenFix, leftRoadShare: number | null): void {
+    const { returnedM, returnedMps } = this.config;
+    const slippedM = returnedM + (returnedMps * (from.tUs - this.vouchedUs)) / 1_000_000;
+    this.mayReturn = haversineM(from, to) <= slippedM;
+    this.leftRoadShare = leftRoadShare;
+  }
+
+  /** Whether refused fixes have moved like the phone for long enough. */
+  proves({ jumped, roadShare, trustedForM }: RefusedStream): boolean {
+    const { agreedS, verifyRoadShare, mostAgreedS, agreedScale } = this.config;
+    if (!this.trial.agrees || (roadShare !== null && roadShare < verifyRoadShare)) return false;
+    const isReturn = !jumped || this.isReturn(roadShare !== null);
+    const longS = agreedScale * this.vouchedForS(trustedForM);
+    return this.trial.agreedS >= (isReturn ? agreedS : clamp(longS, agreedS, mostAgreedS));
+  }
+
+  /** Whether phone and car together have vouched long enough for the fixes that were believed. */
+  vouches(trustedForM: number): boolean {
+    return this.vouchedForS(trustedForM) >= this.config.vouchedS;
+  }
+
+  private vouchedForS(trustedForM: number): number {
+    const { vouchedS, vouchedM } = this.config;
+    return this.agreedS + (vouchedS * trustedForM) / vouchedM;
+  }
+
+  /** Where there is a map, false fixes have left the roads and true ones return to them. */
+  private isReturn(onRoads: boolean): boolean {
+    const { mayReturn, leftRoadShare } = this;
+    if (leftRoadShare === null) return mayReturn;
+    return this.isOffRoads(leftRoadShare) ? mayReturn || onRoads : mayReturn && onRoads;
+  }
+
+  private isOffRoads(roadShare: number | null): boolean {
+    return (roadShare ?? 1) <= this.config.offRoadShare;
+  }
+}
