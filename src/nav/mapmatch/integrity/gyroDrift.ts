@@ -2,11 +2,11 @@ import { wrapAngle } from '../../geo/angle';
 import { type FeltFix, secondsBetween } from './feltFix';
 
 const STANDS_AFTER_S = 2;
-const LEAST_S = 3;
+const LEAST_S = 5;
 /** No gyro drifts so fast: then something turns the phone, a ferry or a hand. */
 const MOST_RADS = 0.004;
 /** A stand as long as this tells as much as all before. */
-const AVERAGED_S = 4;
+const AVERAGED_S = 10;
 
 /** What the gyro turns while the phone lies still is its own drift, which is taken off all that it tells. */
 export class GyroDrift {

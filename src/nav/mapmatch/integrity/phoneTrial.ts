@@ -26,6 +26,9 @@ const TURN_S = 10;
 const BLIND_SHARE = 0.2;
 const DRIVES_MPS = 4;
 
+/** At a higher speed a slow drag hardly changes how the fixes turn. */
+const TELLING_MPS = 15;
+
 /** In a longer gap nobody saw how the fixes moved. */
 const LONGEST_GAP_S = 10;
 
@@ -41,7 +44,7 @@ export class PhoneTrial {
   agreedS = 0;
   /** What the latest fix added to that. */
   agreedNowS = 0;
-  /** The latest fix turned or stood as the phone did. */
+  /** The latest fix turned or stood as the phone did, and would not if it were led aside. */
   vouches = false;
   /** The way that all fixes tell. */
   wayM = 0;
@@ -105,7 +108,7 @@ export class PhoneTrial {
     this.ownSpeeds.note(fix);
     const ofStand = this.standing.note(fix, straights.courseAt(fix));
     const against = straights.note(fix) + ofStand;
-    this.vouches = straights.agreesInTurn || ofStand < 0;
+    this.vouches = ofStand < 0 || (straights.agreesInTurn && fix.speedMps < TELLING_MPS);
     if (straights.agrees) this.agreedNowS = gapS;
     else if (isBlind && fix.speedMps >= DRIVES_MPS) this.agreedNowS = BLIND_SHARE * gapS;
     if (straights.agreesInTurn) this.agreedNowS += TURN_S;

@@ -9,7 +9,7 @@ const STRAIGHT_S = 2.5;
 const DRIVES_MPS = 2.5;
 /** The course is good by the third fix of a straight. */
 const SETTLED_FIXES = 3;
-const AVERAGED_FIXES = 30;
+const AVERAGED_FIXES = 20;
 
 /** Errors of a course, of a turn as a share of it, and of the gyro in each second. */
 const COURSE_SIGMA_RAD = 0.025;
