@@ -105,6 +105,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   returnedMps: 2,
   /** Fixes of which no more lie on roads have left them. */
   offRoadShare: 0.5,
+  /** Of which so many do are seldom false, whatever a phone feels that may lie loose. */
+  onRoadShare: 0.9,
   /** Who has driven on like the phone for so long was with the car. */
   vouchedS: 60,
 

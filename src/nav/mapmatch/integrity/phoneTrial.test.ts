@@ -58,7 +58,7 @@ function driveThroughTown({ fixes = car => car, phone = () => ({}) }: Story): nu
       courseRad: toldMps > 1 ? Math.atan2(toldE, toldN) : undefined,
       felt: { ...felt, ...phone(felt, atS) },
     });
-    if (trial.refutes(false)) refuted.push(atS);
+    if (trial.refutes('unknown')) refuted.push(atS);
   }
   return refuted;
 }

@@ -11,7 +11,7 @@ import { Straights } from './straights';
  * spoke for them until a spoofer came must not protect him, so it counts for little.
  */
 const FALSE_FROM = 3;
-/** The same for fixes that run beside the roads of the map; against these even the turns of a loose phone count. */
+/** The same for fixes that run beside the roads of the map. */
 const FALSE_OFF_ROADS_FROM = 1.5;
 const LEAST_DOUBT = -0.5;
 const MOST_DOUBT = 4.5;
@@ -48,7 +48,11 @@ export class PhoneTrial {
   vouches = false;
   /** The way that all fixes tell. */
   wayM = 0;
+  /** By all that speaks against the fixes but their turns: a phone may slide in those. */
+  private firmDoubt = 0;
+  /** With the turns of a phone that has proved to be mounted. */
   private doubt = 0;
+  /** With the turns of any phone. */
   private suspicion = 0;
   private last: FeltFix | null = null;
   private readonly gyroDrift = new GyroDrift();
@@ -60,6 +64,7 @@ export class PhoneTrial {
   /** Another stream of fixes begins. */
   restart(): void {
     this.agreedS = 0;
+    this.firmDoubt = 0;
     this.doubt = 0;
     this.suspicion = 0;
     this.last = null;
@@ -68,14 +73,19 @@ export class PhoneTrial {
     this.straights.restart();
   }
 
-  /** The fixes don't move as the phone does. */
-  refutes(offRoads: boolean): boolean {
-    if (offRoads && Math.max(this.doubt, this.suspicion) >= FALSE_OFF_ROADS_FROM) return true;
-    return this.doubt >= FALSE_FROM || this.isAway;
+  /** Whether the fixes move otherwise than the phone. Where they lie tells how much its turns count. */
+  refutes(where: 'on roads' | 'off roads' | 'unknown'): boolean {
+    if (this.isAway) return true;
+    if (where === 'off roads') return Math.max(this.doubt, this.suspicion) >= FALSE_OFF_ROADS_FROM;
+    return this.doubtIf(where === 'on roads') >= FALSE_FROM;
   }
 
-  get agrees(): boolean {
-    return this.doubt <= 0 && !this.isAway;
+  agrees(onRoads: boolean): boolean {
+    return this.doubtIf(onRoads) <= 0 && !this.isAway;
+  }
+
+  private doubtIf(onRoads: boolean): number {
+    return onRoads ? this.firmDoubt : this.doubt;
   }
 
   private get isAway(): boolean {
@@ -107,12 +117,14 @@ export class PhoneTrial {
     if (road !== undefined) this.leftRoad.note(road, this.wayM, fix.felt.turnedRad);
     this.ownSpeeds.note(fix);
     const ofStand = this.standing.note(fix, straights.courseAt(fix));
-    const against = straights.note(fix) + ofStand;
+    const ofCourse = straights.note(fix);
+    const against = ofCourse + ofStand;
     this.vouches = ofStand < 0 || (straights.agreesInTurn && fix.speedMps < TELLING_MPS);
     if (straights.agrees) this.agreedNowS = gapS;
     else if (isBlind && fix.speedMps >= DRIVES_MPS) this.agreedNowS = BLIND_SHARE * gapS;
     if (straights.agreesInTurn) this.agreedNowS += TURN_S;
     this.agreedS = against >= AGAINST ? 0 : this.agreedS + this.agreedNowS;
+    this.firmDoubt = this.weigh(this.firmDoubt, straights.isTurn ? Math.min(0, against) : against);
     this.doubt = this.weigh(this.doubt, against);
     this.suspicion = this.weigh(this.suspicion, against < 0 ? against : straights.suspicion);
   }

@@ -56,7 +56,9 @@ export class PhoneWord {
 
   /** Whether the fixes move otherwise than the phone, of which such a share lie on roads. */
   refutes(roadShare: number | null): boolean {
-    return this.trial.refutes(this.isOffRoads(roadShare));
+    if (roadShare === null) return this.trial.refutes('unknown');
+    if (this.isOffRoads(roadShare)) return this.trial.refutes('off roads');
+    return this.trial.refutes(this.areOnRoads(roadShare) ? 'on roads' : 'unknown');
   }
 
   /** The proof of refused fixes begins anew. */
@@ -84,7 +86,8 @@ export class PhoneWord {
   /** Whether refused fixes have moved like the phone for long enough. */
   proves({ jumped, roadShare, trustedForM }: RefusedStream): boolean {
     const { agreedS, verifyRoadShare, mostAgreedS, agreedScale } = this.config;
-    if (!this.trial.agrees || (roadShare !== null && roadShare < verifyRoadShare)) return false;
+    if (!this.trial.agrees(this.areOnRoads(roadShare)) || (roadShare !== null && roadShare < verifyRoadShare))
+      return false;
     const isReturn = !jumped || this.isReturn(roadShare !== null);
     const longS = agreedScale * this.vouchedForS(trustedForM);
     return this.trial.agreedS >= (isReturn ? agreedS : clamp(longS, agreedS, mostAgreedS));
@@ -105,6 +108,10 @@ export class PhoneWord {
     const { mayReturn, leftRoadShare } = this;
     if (leftRoadShare === null) return mayReturn;
     return this.isOffRoads(leftRoadShare) ? mayReturn || onRoads : mayReturn && onRoads;
+  }
+
+  private areOnRoads(roadShare: number | null): boolean {
+    return roadShare !== null && roadShare >= this.config.onRoadShare;
   }
 
   private isOffRoads(roadShare: number | null): boolean {

@@ -55,6 +55,8 @@ export class Straights {
   agrees = false;
   /** It was the first one after a turn that both made. */
   agreesInTurn = false;
+  /** What the latest fix says rests on a turn. */
+  isTurn = false;
   /** How much it would speak against them if the phone were sure to be mounted. */
   suspicion = 0;
   private recent: FeltFix[] = [];
@@ -81,6 +83,7 @@ export class Straights {
     this.agrees = false;
     this.agreesInTurn = false;
     this.suspicion = 0;
+    this.isTurn = false;
     const { courseRad, speedMps, felt } = fix;
     this.recent.push(fix);
     while (secondsBetween(this.recent[1] ?? fix, fix) >= STRAIGHT_S) this.recent.shift();
@@ -126,6 +129,7 @@ export class Straights {
   }
 
   private judgeTurn(from: Straight, to: Straight, courseSigmaRad: number): number {
+    this.isTurn = true;
     const turnRad = Math.abs(wrapAngle(to.last.felt.turnedRad - from.last.felt.turnedRad));
     const missRad = wrapAngle(to.offRad - from.offRad);
     const driftRad = DRIFT_RADS * secondsBetween(from.last, to.last);
