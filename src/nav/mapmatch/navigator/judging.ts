@@ -70,9 +70,9 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     if (!hypotheses) beside = roadBeside(s, fix, place);
     return onOwnRoad ? null : isOnRoad(s, fix, place);
   });
-  // The copies of the filter tell when fixes leave the car, and these were never with it.
   const latestRoadShare = map.fixFit.share(OFF_ROADS_FIXES);
   const offRoads = (latestRoadShare ?? 1) <= OFF_ROADS_SHARE;
+  // The copies of the filter tell when fixes leave the car, and these were never with it.
   const slip = integrity.sawJump ? null : askCopies(s, fix, place, offRoads);
   const { distrusts, firstWay } = integrity;
   const { e, n, psi: turnedRad } = s.track.at(place.atUs);
