@@ -46,6 +46,21 @@ it('reads a damaged file also when there is no room to mend it', () => {
   expect(openTexts(call, FILE).get('speed')).toBe('110');
 });
 
+it('tries again when the mended file could not be opened', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  call('writeFile', '/keyValue', new Uint8Array(5));
+  let isShut = true;
+  const shutAtFirst = ((name, ...args) => {
+    if (isShut && name === 'openAppend') throw new Error('shut');
+    return call(name, ...args);
+  }) as typeof call;
+  const texts = openTexts(shutAtFirst, FILE);
+  isShut = false;
+  texts.set('speed', '90');
+  fake.restart();
+  expect(openTexts(call, FILE).get('speed')).toBe('90');
+});
+
 it('stays small under many changes', () => {
   const texts = openTexts(call, FILE);
   texts.set('kept', 'since the start');

@@ -41,8 +41,8 @@ export function openTexts(call: Call, file: Uri): Texts {
   /** Nothing may be appended behind a damaged record: it would never be read. */
   const mend = () => {
     rewrite();
-    whole = true;
     reopen();
+    whole = true;
   };
 
   if (whole) reopen();
