@@ -29,6 +29,7 @@ function follow() {
     return animation;
   };
   const canvas = Object.assign(document.createElement('canvas'), { animate });
+  const listeners = new Map<string, (event: object) => void>();
   const map = {
     getContainer: () => container,
     getCanvas: () => canvas,
@@ -40,14 +41,16 @@ function follow() {
     getPadding: () => ({}),
     project: () => ({ x: 0, y: 0 }),
     jumpTo: (step: JumpToOptions) => steps.push(step),
-    on() {},
+    on: (type: string, listener: (event: object) => void) => listeners.set(type, listener),
     step: (change: () => void) => change(),
     endSteps() {},
   };
   const follower = createFollower(map as unknown as SteppedMap, () => {});
   const feed = (lat: number, leadMs: number) =>
     follower.feed({ lat, lon: 30, accuracyM: 5, courseDeg: 0, speedMps: 0, leadMs, flags: 0, halfDeg: 0 });
-  return { follower, show, feed, steps, drifting };
+  /** The driver moves the map by the keyboard. */
+  const pressKey = () => listeners.get('movestart')!({ originalEvent: new KeyboardEvent('keydown') });
+  return { follower, show, feed, steps, drifting, pressKey };
 }
 
 it('goes on with the car when another movement of the camera ended behind another screen', () => {
@@ -96,4 +99,16 @@ it('stops the picture under a finger, whenever that comes', () => {
     vi.advanceTimersByTime(700 - 7 * second);
   }
   expect(stopped).toBeGreaterThan(0);
+});
+
+it('stops the picture for somebody who moves the map by the keyboard', () => {
+  const { follower, feed, drifting, pressKey } = follow();
+  follower.track({ mode: 'plain', durationMs: 0 });
+  feed(46, 0);
+  feed(46.00005, 1000);
+  vi.advanceTimersByTime(300);
+  expect(drifting.size).toBe(1);
+  pressKey();
+  vi.advanceTimersByTime(300);
+  expect(drifting.size).toBe(0);
 });

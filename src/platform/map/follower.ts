@@ -153,6 +153,9 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
     if (!originalEvent || !tracking) return;
     tracking = null;
     follow = null;
+    // Keys come without a touch that would have settled the map.
+    drift.end();
+    endRest();
     onEnded();
   });
   map.on('move', ({ following }: FollowStep) => {
