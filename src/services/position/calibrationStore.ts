@@ -27,6 +27,8 @@ export interface ManualPosition {
   headingRad: number;
   placedAt: number;
   confirmedAt: number;
+  /** How far the car may have come since it was last known to stand there. */
+  drivenM?: number;
 }
 
 /** Fixes lag differently on every phone model and system version. */
@@ -142,8 +144,8 @@ export class CalibrationStore {
   manualPosition(): ManualPosition | null {
     const position = this.store.getJson<ManualPosition>(MANUAL_POSITION_KEY);
     if (!position) return null;
-    const { lat, lon, headingRad, placedAt, confirmedAt } = position;
-    return areNumbers(lat, lon, headingRad, placedAt, confirmedAt) ? position : null;
+    const { lat, lon, headingRad, placedAt, confirmedAt, drivenM = 0 } = position;
+    return areNumbers(lat, lon, headingRad, placedAt, confirmedAt, drivenM) ? position : null;
   }
 
   saveManualPosition(position: ManualPosition | null): void {

@@ -11,6 +11,8 @@ export const USER_HEADING_SIGMA_RAD = rad(15);
 export const MANUAL_ASK_AFTER_MS = 900_000;
 
 const RELEASE_AFTER_DISAGREEING = 5;
+/** Only so much more is worth storing. */
+const STORED_EVERY_M = 100;
 
 /** The place that the driver gave the car. It outlives the app, and holds until something knows better. */
 export class ManualHold {
@@ -40,6 +42,13 @@ export class ManualHold {
     this.held = position;
     this.notedAsk = false;
     this.store.saveManualPosition(position);
+  }
+
+  /** The car may have come so far from there, which an app that starts anew has to know. */
+  drove(drivenM: number): void {
+    if (!this.held || drivenM - (this.held.drivenM ?? 0) < STORED_EVERY_M) return;
+    this.held = { ...this.held, drivenM };
+    this.store.saveManualPosition(this.held);
   }
 
   drop(): void {

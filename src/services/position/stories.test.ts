@@ -82,6 +82,11 @@ test('placed in a jam by a driver without an adapter, who drives off', () => {
   const { errorsM } = rig.drive(trip, input => 'imu' in input);
   expect(rig.dot().source).toBe('manual');
   expect(errorsM.at(-1)).toBeLessThan(2 * rig.dot().accuracyM);
+  rig.restart(5);
+  rig.pass(1);
+  expect(errorsM.at(-1)).toBeLessThan(2 * rig.dot().accuracyM);
+  rig.service.answerManual(true);
+  expect(rig.dot().accuracyM).toBe(10);
 });
 
 test('spoofed while parked', () => {

@@ -128,15 +128,16 @@ function isFused({ run }: PositionState, { trust, nowUs }: Pick<Moment, 'trust' 
 }
 
 function showPlacing(s: PositionState, { trust, nowUs, timestamp, lastTrustedFixAt }: Moment): void {
-  const { lat, lon, headingRad, confirmedAt } = s.hold.current!;
+  const { lat, lon, headingRad, confirmedAt, drivenM = 0 } = s.hold.current!;
   const { position } = s.shown;
   const rawGnss = s.arrived.fix?.raw;
   const motion = s.motion.until(nowUs);
   const isHeld = position?.source === 'manual' && position.manual?.confirmedAt === confirmedAt;
   if (!isHeld || !s.shown.news) {
-    s.shown.news = { tUs: nowUs, accuracyM: USER_POSITION_SIGMA_M, speedMps: 0, motion };
+    s.shown.news = { tUs: nowUs, accuracyM: USER_POSITION_SIGMA_M + drivenM, speedMps: 0, motion };
   }
-  const accuracyM = USER_POSITION_SIGMA_M + feltDrivenM(s.shown.news.motion, motion);
+  const accuracyM = s.shown.news.accuracyM + feltDrivenM(s.shown.news.motion, motion);
+  s.hold.drove(accuracyM - USER_POSITION_SIGMA_M);
   const isSame =
     isHeld &&
     position.trust === trust &&
