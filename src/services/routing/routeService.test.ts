@@ -367,6 +367,19 @@ describe('a saved route', () => {
     expect(rig.snapshot!.stops.map(({ name }) => name)).toEqual(['H']);
   });
 
+  it('still leads to a stop when the app starts anew at a red light right before it', () => {
+    const rig = onTheWay('I', ['G']);
+    const light = beside('FG', { share: 0.9 });
+    for (let minute = 0; minute < 15; minute++) {
+      rig.wait(60);
+      rig.show(at.F, { speedMps: 1 });
+    }
+    rig.drive([at.F, light]);
+    rig.show(light, { speedMps: 0 });
+    rig.restart().resume();
+    expect(rig.snapshot!.stops.map(({ name }) => name)).toEqual(['G']);
+  });
+
   it('is ignored when it leads nowhere', () => {
     const rig = new RouteRig(town.bytes);
     rig.show(at.E);

@@ -22,7 +22,7 @@ import { logFailure, logPlan, logProgress, NO_WORK, noteState } from './routeRow
 import { keepFrameNear, openRoads, restRoads } from './routerRoads';
 import { drivenM, leadBy, nextPlanId, publish, type RouteState, tripPoints } from './routeState';
 import { label } from './routeTexts';
-import { saveRoute } from './savedRoute';
+import { saveFromTimeToTime, saveRoute } from './savedRoute';
 import { isHeldAtStop, passIfBehind, trackNewPlan, trackStops } from './stopTracking';
 import { TripTally } from './tripTally';
 
@@ -225,6 +225,7 @@ export function follow(s: RouteState): void {
     ...(search === null && { findingAlternatives: undefined }),
   });
   if (stopChanges.stops) saveRoute(s);
+  else saveFromTimeToTime(s);
   // Whoever was told may have ended the route, or taken another.
   if (s.ended || s.route !== route) return;
   replan(s, step, position);

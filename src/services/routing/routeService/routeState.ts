@@ -83,6 +83,8 @@ export interface RouteState {
   /** What was last written down of following a plan. */
   noted: { planId: number; state: GuidanceStep['state'] } | null;
   cancelArrival: (() => void) | null;
+  /** When the route was last saved for the next run of the app. */
+  savedAt: number;
 
   readonly tracking: {
     /** Keys of the plan's stops that were reached or passed. */
@@ -122,6 +124,7 @@ export function newRouteState(
     stand: new LastStand(),
     noted: null,
     cancelArrival: null,
+    savedAt: Number.NEGATIVE_INFINITY,
     tracking: { handled: new Set(), closest: null, held: null },
     alternatives: { others: [], search: null, searchedAtM: null },
     listed: null,

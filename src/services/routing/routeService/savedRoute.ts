@@ -5,11 +5,12 @@ import type { RouteState } from './routeState';
 
 const KEY = 'route.active';
 const FRESH_MS = 12 * 3_600_000;
+const AGAIN_AFTER_MS = 60_000;
 
 export interface SavedRoute {
   destination: RouteDestination;
   stops: RouteStop[];
-  /** UTC. */
+  /** UTC. To a minute or so this is when the app was last open. */
   savedAt: number;
 }
 
@@ -28,9 +29,15 @@ const STOP: Fields<RouteStop> = {
   hours: optional(orNull(isListOf(isNumber))),
 };
 
-export function saveRoute({ deps, snapshot }: Pick<RouteState, 'deps' | 'snapshot'>): void {
-  const { destination, stops } = snapshot;
-  write(deps.store, { destination, stops, savedAt: deps.now() });
+export function saveRoute(s: RouteState): void {
+  const { destination, stops } = s.snapshot;
+  s.savedAt = s.deps.now();
+  write(s.deps.store, { destination, stops, savedAt: s.savedAt });
+}
+
+/** Lets the next run of the app know until when the car was followed, unless it has arrived. */
+export function saveFromTimeToTime(s: RouteState): void {
+  if (!s.cancelArrival && Math.abs(s.deps.now() - s.savedAt) >= AGAIN_AFTER_MS) saveRoute(s);
 }
 
 export function forgetRoute(store: KvStore | undefined): void {
