@@ -188,6 +188,9 @@ export const BAD_DAYS = {
   'on a motorway: true fixes, late by up to 1.4 s': seed => {
     return { drive: { satellites: { lagS: 0.4 + (seed % 6) / 5 } }, ...SEEN, motorway: true };
   },
+  'on a motorway: true fixes, speed from two sources by turns': () => {
+    return { drive: { car: { speed: 'turns' } }, ...SEEN, motorway: true };
+  },
   'on a motorway: true fixes, wheels on uneven tyres': () => {
     return { drive: { car: { speed: 'wheels', tyreSigma: 0.003 } }, ...SEEN, motorway: true };
   },

@@ -365,10 +365,15 @@ export class DrEkf {
   /** The speed's scale keeps its value, but may be wrong again by as much as that of any car. */
   doubtSpeedScale(): void {
     const { initSpeedScaleSigma } = this.config;
-    const variance = Math.max(this.variance(KS), initSpeedScaleSigma * initSpeedScaleSigma);
-    for (let i = 0; i < STATES; i++) this.P[KS * STATES + i] = this.P[i * STATES + KS] = 0;
-    this.P[KS * STATES + KS] = variance;
+    this.changeSpeedScale(this.x[KS], Math.max(this.variance(KS), initSpeedScaleSigma * initSpeedScaleSigma));
     this.speedWasRead();
+  }
+
+  /** From now on the speed is read with another scale. What is known of the car by now does not depend on that. */
+  changeSpeedScale(scale: number, variance: number): void {
+    for (let i = 0; i < STATES; i++) this.P[KS * STATES + i] = this.P[i * STATES + KS] = 0;
+    this.x[KS] = scale;
+    this.P[KS * STATES + KS] = variance;
   }
 
   /** The gyro may turn too little or too much by this share. */
@@ -393,6 +398,12 @@ export class DrEkf {
 
   inflateHeading(sigmaRad: number): void {
     this.P[PSI * STATES + PSI] += sigmaRad * sigmaRad;
+  }
+
+  /** The car is where it would be so many seconds later. */
+  moveAhead(byS: number): void {
+    this.x[E] += byS * this.x[V] * sin(this.x[PSI]);
+    this.x[N] += byS * this.x[V] * cos(this.x[PSI]);
   }
 
   /** Follows the frame's origin, which moved by (dE, dN). */

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { DrEkf } from '../ekf';
 import { DEFAULT_COPIES, FilterCopies, type Slip } from './filterCopies';
+import { SpeedScales } from './speedScales';
 
 const SPEED_MPS = 20;
 const RAMP_S = 30;
@@ -40,7 +41,8 @@ function drive({
     const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };
-    copies.add(new DrEkf({ east, north, psi, speed: SPEED_MPS, ...sigmas, params }), fix, 0);
+    const ekf = new DrEkf({ east, north, psi, speed: SPEED_MPS, ...sigmas, params });
+    copies.add(ekf, { ...fix, scales: new SpeedScales() }, 0);
   }
   return slip;
 }

@@ -1,4 +1,5 @@
 import type { DrEkf } from '../ekf';
+import type { NavSpeed } from '../inputs';
 import { CopyRecord, DEFAULT_COPY_RECORD } from './copyRecord';
 import { DEFAULT_COPY, FilterCopy, type FirstFix, type LateFix } from './filterCopy';
 import { SteadyFilter } from './steadyFilter';
@@ -198,7 +199,15 @@ export class FilterCopies {
   /** The car was so many seconds ahead of the fixes that the copies began with. */
   moveAhead(byS: number): void {
     for (const copy of this.list) copy.moveAhead(byS);
-    this.steady?.moveAhead(byS);
+    this.steady?.ekf.moveAhead(byS);
+  }
+
+  /** The car's speed comes from another source, whose scale the filter knows and each copy remembers. */
+  changeSource(filter: DrEkf, from: NavSpeed['source'], to: NavSpeed['source'], odometerM: number): void {
+    this.moveOn();
+    for (const { scales, ekf } of this.list) scales.change(ekf, from, to, odometerM);
+    const { ks, ksVar } = filter.params();
+    this.steady?.ekf.changeSpeedScale(ks, ksVar);
   }
 
   /** What the filter learns of the car's own instruments, the copies learn too. */

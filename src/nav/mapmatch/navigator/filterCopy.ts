@@ -2,12 +2,15 @@ import { wrapAngle } from '../../geo/angle';
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import { type DrEkf, IX } from '../ekf';
 import { type Deflation, NOTHING_PROVEN } from './copyRecord';
+import type { SpeedScales } from './speedScales';
 
 /** The last fix that the filter took before it was copied. */
 export interface FirstFix {
   tUs: number;
   /** The odometer. */
   distanceM: number;
+  /** What fixes had taught of the car's speed. */
+  scales: SpeedScales;
   sigmaM: number;
   /** Where the fix has the car by now. */
   e: number;
@@ -133,6 +136,7 @@ export class FilterCopy {
   private n: number;
   /** Its heading at the latest fix. */
   private psi: number;
+  readonly scales: SpeedScales;
   /** The car's velocity when the copy was made, m/s. */
   private readonly beganE: number;
   private readonly beganN: number;
@@ -153,11 +157,12 @@ export class FilterCopy {
     this.e = first.e;
     this.n = first.n;
     this.psi = ekf.psi;
+    this.scales = first.scales.copy();
     this.beganE = ekf.speed * sin(ekf.psi);
     this.beganN = ekf.speed * cos(ekf.psi);
     // The fixes at both ends of the way tell the speed's scale no better than so, whatever the filter believes. After a short
     // way they tell nothing, and the scale is as sure as that of any car.
-    const taughtSigma = (2 * first.sigmaM) / Math.max(1, first.distanceM);
+    const taughtSigma = (2 * first.sigmaM) / Math.max(1, first.scales.taughtM(first.distanceM));
     this.scaleSigma = Math.min(taughtSigma, ekf.config.initSpeedScaleSigma);
     this.driftShare = hypot(config.driftShare, this.scaleSigma);
   }

@@ -90,7 +90,9 @@ function makeCopy(s: NavState, { fix, sigma: sigmaM, e, n, atUs }: LocatedFix): 
   const { ekf } = s.filter!;
   const then = s.filter!.at(atUs);
   const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n, courseRad: courseNow(s, fix, atUs) };
-  s.copies.add(ekf, { tUs, sigmaM, distanceM: s.stats.obdDistanceM, ...now }, s.started!.tUs);
+  const { obdDistanceM: distanceM } = s.stats;
+  const { speedScales: scales } = s;
+  s.copies.add(ekf, { tUs, sigmaM, distanceM, scales, ...now }, s.started!.tUs);
 }
 
 /** A car that rests where it was parked is not moved by fixes; they are only tested. */

@@ -236,6 +236,22 @@ describe('a running filter', () => {
     expect(car.missM).toBeLessThan(5);
   });
 
+  it('refuses none when another source tells the speed, which reads it higher', () => {
+    const car = new SteadyCar();
+    const statuses = new Set<string>();
+    const go = (seconds: number, stretch: { reads: number; source?: 'can' }) => {
+      for (let s = 0; s < seconds; s++) {
+        const course = { speedMps: 30, courseRad: 0, courseAccRad: 0.05 };
+        statuses.add(car.drive(1, { kph: 108, ...stretch }).fix(0, 0, course).status);
+      }
+    };
+    car.drive(15, { kph: 108 });
+    go(150, { reads: 108 });
+    go(150, { reads: 114, source: 'can' });
+    go(100, { reads: 108 });
+    expect([...statuses]).toEqual(['init', 'accepted']);
+  });
+
   it('finds place and heading again by the first fix after the phone slept through a bend', () => {
     const car = new SteadyCar();
     const go = (seconds: number) =>

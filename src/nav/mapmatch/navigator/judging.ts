@@ -102,6 +102,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     s.filter.ekf.separatePosition();
     // False fixes may have taught it how fast the car is.
     s.filter.ekf.doubtSpeedScale();
+    s.speedScales.forget(s.stats.obdDistanceM);
   }
   const copy = beforeJump(s, verdict, place) ?? betterCopy(s, verdict, slip);
   // Fixes that were distrusted before have led nothing astray.

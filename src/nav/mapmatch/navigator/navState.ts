@@ -28,6 +28,7 @@ import { RelativeTrack } from './relativeTrack';
 import { RoadFit } from './roadFit';
 import { Roads } from './roads';
 import { SatelliteUse } from './satelliteUse';
+import { SpeedScales } from './speedScales';
 import { StandingYaw } from './standingYaw';
 import { StoredPose } from './storedPose';
 import type { TrackedFilter } from './trackedFilter';
@@ -94,6 +95,7 @@ export interface NavState {
   readonly copies: FilterCopies;
   /** For the next filter. */
   readonly speedScale: Partial<EkfParams> | null;
+  readonly speedScales: SpeedScales;
   started: Initialization | null;
   startedAtM: number;
   /** Where the car was parked or placed beside the roads. */
@@ -190,6 +192,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     anchor: null,
     copies: new FilterCopies({ ...DEFAULT_COPIES, ...config.copies }),
     speedScale: null,
+    speedScales: new SpeedScales(),
     started: null,
     startedAtM: 0,
     offRoadAtM: null,

@@ -40,6 +40,7 @@ export function onImu(s: NavState, sample: ImuSample): void {
 /** Takes a reading of the car's own speed. */
 export function onSpeed(s: NavState, reading: NavSpeed): void {
   advance(s, reading.tUs, heldYaw(s, reading.tUs));
+  if (s.lastSpeed && s.lastSpeed.source !== reading.source) changeSource(s, s.lastSpeed, reading);
   s.lastSpeed = reading;
   // The phone may be silent as the car drives off.
   if (!readsZero(s)) s.standstill = false;
@@ -54,6 +55,16 @@ export function onSpeed(s: NavState, reading: NavSpeed): void {
   }
   s.copies.readSpeed(reading.tUs, learn);
   if (s.filter && readsZero(s)) s.parked.stoppedAt(standingPose(s));
+}
+
+function changeSource(s: NavState, { source: from }: NavSpeed, { source: to }: NavSpeed): void {
+  const { filter, twin, copies, speedScales, stats } = s;
+  if (!filter) return;
+  const twinScales = speedScales.copy();
+  const known = speedScales.change(filter.ekf, from, to, stats.obdDistanceM);
+  if (twin) twinScales.change(twin.ekf, from, to, stats.obdDistanceM);
+  if (known) copies.changeSource(filter.ekf, from, to, stats.obdDistanceM);
+  else copies.clear();
 }
 
 function eachFilter(s: NavState, apply: (ekf: DrEkf) => void): void {

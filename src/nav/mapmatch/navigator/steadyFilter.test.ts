@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { DrEkf } from '../ekf';
 import { Rng } from '../particles/rng';
+import { SpeedScales } from './speedScales';
 import { SteadyFilter } from './steadyFilter';
 
 const SPEED_MPS = 30;
@@ -16,7 +17,15 @@ it('knows the heading better than a filter that sways with each fix, and follows
   const headingAfter = (s: number, turnedRad: number) => {
     const n = s * SPEED_MPS;
     const filter = filterAt(n, turnedRad + 0.01 * random.gauss());
-    const fix = { tUs: s * 1e6, distanceM: n, e: 2 * random.gauss(), n, sigmaM: 4, courseRad: null };
+    const fix = {
+      tUs: s * 1e6,
+      distanceM: n,
+      e: 2 * random.gauss(),
+      n,
+      sigmaM: 4,
+      courseRad: null,
+      scales: new SpeedScales(),
+    };
     steady.predict(1, 0, 0.003);
     steady.follow(filter, fix, 0.01 * random.gauss());
     return steady.copyOf(filter).psi;

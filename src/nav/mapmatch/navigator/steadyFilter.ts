@@ -1,5 +1,5 @@
 import { wrapAngle } from '../../geo/angle';
-import { cos, hypot, sin } from '../../geo/portableMath';
+import { hypot } from '../../geo/portableMath';
 import { type DrEkf, IX } from '../ekf';
 import type { FirstFix } from './filterCopy';
 
@@ -30,12 +30,6 @@ export class SteadyFilter {
 
   predict(dtS: number, yawRate: number | null, gyroNoise: number): void {
     this.ekf.predict(dtS, yawRate, gyroNoise / TRUER);
-  }
-
-  /** The car is so many seconds ahead of where the fixes seemed to have it. */
-  moveAhead(byS: number): void {
-    const { ekf } = this;
-    ekf.shift(-byS * ekf.speed * sin(ekf.psi), -byS * ekf.speed * cos(ekf.psi));
   }
 
   /** Takes a fix that the filter has taken. */

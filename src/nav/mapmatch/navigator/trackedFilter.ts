@@ -1,5 +1,4 @@
 import { wrapAngle } from '../../geo/angle';
-import { cos, sin } from '../../geo/portableMath';
 import type { DrEkf } from '../ekf';
 import { History, type Motion } from './history';
 
@@ -59,8 +58,7 @@ export class TrackedFilter {
 
   /** The car is so many seconds ahead of the filter. */
   moveAhead(byS: number): void {
-    const { psi, speed } = this.ekf;
-    this.shift(-byS * speed * sin(psi), -byS * speed * cos(psi));
+    this.correct(ekf => ekf.moveAhead(byS));
   }
 
   clone(): TrackedFilter {

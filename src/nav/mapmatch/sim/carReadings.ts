@@ -3,18 +3,25 @@ import type { Rng } from '../particles/rng';
 import { RATE_HZ, type TrueMotion } from './motion';
 
 export const DEFAULT_CAR = {
-  /** "obd": whole km/h twice a second; "wheels": all four wheels ten times a second; "none": no adapter. */
-  speed: 'obd' as 'obd' | 'wheels' | 'none',
+  /**
+   * "obd": whole km/h twice a second; "wheels": all four wheels ten times a second; "turns": now the one and now the other, without the
+   * single wheels; "none": no adapter.
+   */
+  speed: 'obd' as 'obd' | 'wheels' | 'turns' | 'none',
   /** Spread of the reported over the true speed between cars: tyres, wear, pressure. */
   scaleSigma: 0.015,
   /** Share by which this car reads too high on top of that. */
   readsHigh: 0,
+  /** Share by which the wheels read more than the standard answer, when they take turns. */
+  wheelsReadMore: 0.03,
   /** How long the answer is old when it comes, s. */
   lagS: 0.15,
   trackWidthM: 1.55,
   /** Difference between the two rear tyres. */
   tyreSigma: 0.001,
 };
+
+const TURN_US = 180_000_000;
 
 export type CarOptions = typeof DEFAULT_CAR;
 
@@ -27,9 +34,16 @@ export function carReadings(motion: TrueMotion, options: CarOptions, random: Rng
   const scale = 1 + options.readsHigh + options.scaleSigma * random.gauss();
   const tyre = options.tyreSigma * random.gauss();
   if (options.speed === 'none') return { speeds: [], wheels: [] };
-  return options.speed === 'obd'
-    ? obdReadings(motion, options, { scale, roundUp: random.uniform() })
-    : wheelReadings(motion, options, { scale, tyre });
+  if (options.speed === 'wheels') return wheelReadings(motion, options, { scale, tyre });
+  const obd = obdReadings(motion, options, { scale, roundUp: random.uniform() });
+  if (options.speed === 'obd') return obd;
+  const wheels = wheelReadings(motion, options, { scale: scale * (1 + options.wheelsReadMore), tyre });
+  const turnOf = ({ tUs }: NavSpeed) => Math.floor((tUs - motion.startUs) / TURN_US) % 2;
+  const speeds = [
+    ...obd.speeds.filter(reading => turnOf(reading) === 0),
+    ...wheels.speeds.filter(reading => turnOf(reading) === 1),
+  ];
+  return { speeds, wheels: [] };
 }
 
 /** `roundUp`: the fraction of a km/h from which the car reports the next whole one. */

@@ -9,6 +9,8 @@ interface Stretch {
   kph?: number;
   /** What the speedometer says instead; null while it is silent. */
   reads?: number | null;
+  /** Which says it. */
+  source?: 'can';
   /** Turn rate to the left, rad/s. */
   left?: number;
   /** Somebody holds the phone. */
@@ -40,14 +42,17 @@ export class SteadyCar {
     return this.nav.startFromPose(start);
   }
 
-  drive(seconds: number, { kph = 36, reads, left = 0, inHand = false, silent = false }: Stretch = {}): this {
+  drive(
+    seconds: number,
+    { kph = 36, reads, source, left = 0, inHand = false, silent = false }: Stretch = {},
+  ): this {
     for (let tick = 0; tick < seconds * 100; tick++) {
       const tUs = Math.round(this.tS * 1e6);
       const wanted = kph / 3.6 - this.speedMps;
       this.speedMps += Math.sign(wanted) * Math.min(Math.abs(wanted), ACCELERATION_MS2 / 100);
       const rawKph = reads === undefined ? this.speedMps * 3.6 : reads;
       if (tick % 50 === 0 && rawKph !== null) {
-        this.nav.onObdSpeed({ tUs, speedMps: rawKph / 3.6, rawKph: Math.abs(rawKph) });
+        this.nav.onObdSpeed({ tUs, speedMps: rawKph / 3.6, rawKph: Math.abs(rawKph), source });
       }
       const gyro = [inHand ? 2 * Math.sin(tick / 9) : 0, 0, left + (inHand ? 1 : 0)] as const;
       const userAccel = [left * this.speedMps, 0, 0] as const;
