@@ -112,7 +112,16 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   else if (restsOnLies(s)) forgetPlace(s);
   else if (verdict.verdict === 'shape' && !distrusts && !hypotheses)
     s.filter?.ekf.inflatePosition(UNNOTICED_M);
+  if (verdict.verdict !== 'ok' && !hypotheses) growAnchor(s, fix.tUs);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
+}
+
+/** A car that tells nothing has left its anchor as fast as usual, unless the driver put it there. */
+function growAnchor({ anchor, driverSaidAtM, integrity, silence }: NavState, tUs: number): void {
+  const { lastTrustedFixUs } = integrity;
+  if (!anchor || driverSaidAtM !== null || lastTrustedFixUs === undefined) return;
+  const drivenM = (silence.usualMps * (tUs - lastTrustedFixUs)) / 1_000_000;
+  anchor.distanceM = Math.max(anchor.distanceM, drivenM);
 }
 
 /** Every place where the car may be by its own motion, as seen from the fix. */
