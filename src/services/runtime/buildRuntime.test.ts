@@ -115,6 +115,7 @@ test.each(['{"a":1}', '[{"id":5}]', '"v2"', `{"${VIN}":5}`, `{"${VIN}":{}}`])(
 test('with a full disk the car still tells its speed, and its maker is told of once', async () => {
   plugInKnownAdapter();
   texts.failWrites(new PlatformError('space', 'full'));
+  const warned = vi.spyOn(console, 'warn').mockReturnValue();
   const { link } = getRuntime();
   void link.connect('ble:OBDII');
   await pass(40);
@@ -126,6 +127,7 @@ test('with a full disk the car still tells its speed, and its maker is told of o
   });
   markFirmwareAsked('ble:OBDLink');
   expect(firmwareNoticeDue({ deviceId: 'ble:OBDLink', name: 'OBDLink' })).toBeNull();
+  warned.mockRestore();
 });
 
 test('services that failed to start are not started twice', () => {
