@@ -29,12 +29,15 @@ export class EchoTest {
     return this.wasInWake && this.late > -this.config.echoFixes;
   }
 
-  note({ inWake, moves }: Echo, segment: number): void {
+  /** `echo` is null while nobody knows how the car moves. */
+  note(echo: Echo | null, segment: number): void {
     if (segment !== this.segment) {
       this.segment = segment;
       this.wasInWake = false;
       this.late = 0;
     }
+    if (!echo) return;
+    const { inWake, moves } = echo;
     this.wasInWake ||= inWake;
     const most = 2 * this.config.echoFixes;
     if (moves === 'then') this.late = Math.min(most, this.late + 1);

@@ -341,7 +341,7 @@ export class GnssIntegrity {
     shapePassed: boolean,
   ): IntegrityVerdict {
     episode.verify.note(seen, shapePassed);
-    if (context.echo) this.echoes.note(context.echo, seen.segment);
+    this.echoes.note(context.echo ?? null, seen.segment);
     if (this.isBack(episode, seen, context)) {
       episode.streak ??= { count: 0, sinceUs: seen.tUs };
       episode.streak.count += 1;
