@@ -104,6 +104,8 @@ export class GnssIntegrity {
   private readonly first: FirstKilometre;
   private readonly standing: StandingFixes;
   private readonly quality: FixQuality;
+  /** The latest fix began another stream than the ones before. */
+  beganStream = false;
   private segment = 0;
   private lastSeen: SeenFix | null = null;
   /** The first one since the car last moved. */
@@ -276,6 +278,7 @@ export class GnssIntegrity {
       track,
       segment,
     };
+    this.beganStream = false;
     if (previous && tUs < previous.tUs) return seen;
     // Where the car tells nothing, streams that lie close to each other differ by what their speeds tell.
     const aside = this.episode !== null && felt !== null && this.phone.isLeapTo(felt);
@@ -285,6 +288,7 @@ export class GnssIntegrity {
     if (!previous || tUs - previous.tUs > config.continuityUs || jumped) {
       this.segment += 1;
       seen.segment = this.segment;
+      this.beganStream = true;
       this.phone.restart();
     }
     this.lastSeen = seen;

@@ -95,7 +95,9 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
     roadShare: distrusts ? map.fixFit.latestShare : null,
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
   });
-  if (integrity.distrusts !== distrusts) map.fixFit = new RoadFit();
+  // Where the car tells nothing, hopping fixes must not speak against the true ones after them.
+  const isOther = !hypotheses && distrusts && integrity.beganStream;
+  if (integrity.distrusts !== distrusts || isOther) map.fixFit = new RoadFit();
   // After a long way alone the dead reckoning may be off by more than it knows. The first true fixes then tell where the car
   // is, and their courses which way it faces; the one must not be reckoned from the other.
   if (distrusts && !integrity.distrusts && s.filter) {
