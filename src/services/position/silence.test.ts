@@ -239,6 +239,27 @@ test('a phone that fell asleep at a red light does not claim on waking that the 
   expect(overclaimed.length).toBeLessThan(0.05 * awake.length);
 });
 
+test('a phone that sleeps while the roads are about to tell the way finds the car when it wakes', () => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.setEngine('engine-running');
+  const { inputs, truth } = drive('ABEFCB', { seed: 2 });
+  const trip = {
+    // Satellites that tell no course leave the start to the roads.
+    inputs: inputs.map(input =>
+      'fix' in input ? { ...input, fix: { ...input.fix, courseRad: undefined } } : input,
+    ),
+    truth,
+  };
+  const [fromS, toS] = [22.3, 32.3];
+  const awake = follow(rig, trip, 36, (input, atS) => {
+    const isAsleep = atS >= fromS && atS < toS;
+    if (isAsleep === rig.isAwake()) rig.setAsleep(isAsleep);
+    // The display was off a moment before.
+    return !isAsleep && !('imu' in input && atS > fromS - 1.6 && atS < fromS);
+  });
+  for (const { errorM } of awake.slice(0, 2)) expect(errorM).toBeLessThan(30);
+});
+
 test('a parked car stands where it is while the phone sleeps', () => {
   const rig = parkedAtB();
   const parked = rig.dot();

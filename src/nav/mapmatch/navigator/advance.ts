@@ -57,6 +57,8 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   s.anchor?.grow(step, s.lastSpeed);
   moveTrack(s, step);
   moveOn(s, step, uncertainTime(s, dtS));
+  // What the roads told before such a gap, or within it, is no place to start from.
+  if (!reading && dtS > CAPPED_STEP_S) s.map.start.restart();
   if (s.map.start.takeDue() && !s.filter) startFromMap(s);
 }
 

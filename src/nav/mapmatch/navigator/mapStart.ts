@@ -35,8 +35,9 @@ export class MapStart {
   /** Since when the roads have known the pose. */
   private poseFromM: number | null = null;
 
-  /** The matcher begins anew. */
+  /** The matcher begins anew, or nobody saw the car for a while. */
   restart(): void {
+    this.isDue = false;
     this.nextCheckM = 0;
     this.poseFromM = null;
   }
