@@ -46,19 +46,24 @@ it('reads a damaged file also when there is no room to mend it', () => {
   expect(openTexts(call, FILE).get('speed')).toBe('110');
 });
 
-it('tries again when the mended file could not be opened', () => {
+it('tries again when a file written anew could not be opened', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   call('writeFile', '/keyValue', new Uint8Array(5));
   let isShut = true;
-  const shutAtFirst = ((name, ...args) => {
+  const shutAtTimes = ((name, ...args) => {
     if (isShut && name === 'openAppend') throw new Error('shut');
     return call(name, ...args);
   }) as typeof call;
-  const texts = openTexts(shutAtFirst, FILE);
+  const texts = openTexts(shutAtTimes, FILE);
   isShut = false;
   texts.set('speed', '90');
+  isShut = true;
+  // Grown so long, it is written anew.
+  texts.set('long', 'x'.repeat(300_000));
+  isShut = false;
+  texts.set('speed', '100');
   fake.restart();
-  expect(openTexts(call, FILE).get('speed')).toBe('90');
+  expect(openTexts(call, FILE).get('speed')).toBe('100');
 });
 
 it('stays small under many changes', () => {

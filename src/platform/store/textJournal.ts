@@ -17,38 +17,36 @@ export interface Texts {
 export function openTexts(call: Call, file: Uri): Texts {
   const path = pathOf(file);
   const texts = new Map<string, string>();
-  let whole = true;
+  let isWhole = true;
   if (call('exists', path)) {
     const bytes = call('readFile', path);
     const { records, end } = decodeRecords(bytes);
     for (const [key, text] of records as [string, string][]) texts.set(key, text);
-    whole = end === bytes.length;
+    isWhole = end === bytes.length;
   }
+  /** 0 while nothing can be appended. */
   let handle = 0;
   let size = 0;
   let limit = 0;
 
-  const rewrite = () => {
-    call('writeFile', path, joined([...texts].map(entry => encodeRecord(entry))));
-  };
   const reopen = () => {
     if (handle) call('close', handle);
+    handle = 0;
     handle = call('openAppend', path);
     size = call('sizeOf', path) ?? 0;
     limit = 2 * size + SLACK;
   };
 
-  /** Nothing may be appended behind a damaged record: it would never be read. */
-  const mend = () => {
-    rewrite();
+  const writeAnew = () => {
+    call('writeFile', path, joined([...texts].map(entry => encodeRecord(entry))));
     reopen();
-    whole = true;
   };
 
-  if (whole) reopen();
+  if (isWhole) reopen();
   else {
+    // Nothing may be appended behind a damaged record: it would never be read.
     try {
-      mend();
+      writeAnew();
     } catch (error) {
       // The texts can be read all the same, and the next change tries again.
       console.warn('the texts stay damaged', error);
@@ -58,15 +56,14 @@ export function openTexts(call: Call, file: Uri): Texts {
     get: key => texts.get(key) ?? null,
     set(key, text) {
       if (texts.get(key) === text) return;
-      if (!whole) mend();
+      if (!handle) writeAnew();
       const line = encodeRecord([key, text]);
       call('write', handle, line);
       texts.set(key, text);
       size += line.length;
       if (size < limit) return;
       try {
-        rewrite();
-        reopen();
+        writeAnew();
       } catch {
         // The text is stored, if in a longer file than need be; a later change tries again.
         limit += SLACK;
