@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { LocalFrame } from '../../geo/frame';
 import type { NavFix } from '../inputs';
-import { GnssIntegrity, type IntegrityVerdict } from './judge';
+import { GnssIntegrity, type IntegrityVerdict, type KnownPlace } from './judge';
 import { isSatelliteFix } from './satellite';
 
 const frame = new LocalFrame({ lat: 50.45, lon: 30.52 });
@@ -56,8 +56,16 @@ class Drive {
 
   /** The dead reckoning goes back to the car. */
   undoSlip(): void {
-    const at = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, 0) };
-    this.judge.onSlipUndone({ ...at, sigmaM: 10, distanceM: this.east, unknownSpeedS: 0 }, true);
+    this.judge.onSlipUndone(this.at, true);
+  }
+
+  place(): void {
+    this.judge.onPlaced(this.at);
+  }
+
+  private get at(): KnownPlace {
+    const place = frame.toCoordinate(this.east, 0);
+    return { tUs: this.tS * 1e6, ...place, sigmaM: 10, distanceM: this.east, unknownSpeedS: 0 };
   }
 
   get trust() {
@@ -212,6 +220,18 @@ describe('GnssIntegrity', () => {
     const believed = words(verdicts).indexOf('ok');
     expect(believed / 100).toBeCloseTo(afterKm, 0);
     expect(verdicts[believed]).toMatchObject({ verified: true });
+  });
+
+  it.each([
+    ['soon where nothing but them tells the place', false],
+    ['late where the driver had told the place', true],
+  ])('lets fixes in after a jump right after the start: %s', (_, isPlaced) => {
+    const drive = new Drive();
+    if (isPlaced) drive.place();
+    drive.fix(0, { drSigmaM: isPlaced ? 10 : null });
+    drive.fixes(3);
+    const verdicts = words(drive.fixes(40, -100_000));
+    expect(verdicts.includes('ok')).toBe(!isPlaced);
   });
 
   it('does not call all earlier fixes lies when false ones drive about a far airport at a red light', () => {

@@ -115,6 +115,8 @@ export class GnssIntegrity {
   private trustedFromM = 0;
   /** Some of them moved like the car for so long that they can't all have lied, though the last ones did. */
   private vouched = false;
+  /** The car's place was known before the first fix was believed. */
+  private knewPlace = false;
   /** The odometer when refused fixes last proved themselves. */
   private provenAtM = Number.NEGATIVE_INFINITY;
   /** The last trusted fix of an earlier segment, in case the present one turns out to be false. */
@@ -174,6 +176,7 @@ export class GnssIntegrity {
     const seen = this.see(fix, context, felt);
     if (felt) this.phone.note(felt, context.roadBeside);
     else this.phone.restart();
+    if (!this.lastTrusted && context.hypotheses) this.knewPlace = true;
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 
     // Only a car that tells its speed is known to stand.
@@ -240,6 +243,7 @@ export class GnssIntegrity {
   onPlaced(place: KnownPlace): void {
     this.episode = null;
     this.lastOnDr = false;
+    this.knewPlace = true;
     this.trustedFromM = place.distanceM;
     this.first.restart();
     this.startFrom(place);
@@ -425,6 +429,8 @@ export class GnssIntegrity {
       this.config;
     // Where nothing but false fixes may have vouched for the dead reckoning, its word delays true ones and no more.
     if (doubtful && verify.slipped) return verifyConfirmedM;
+    // The app may have been opened while the first few fixes were false.
+    if (jumped && !verify.slipped && !this.knewPlace && this.trustedForM < verifyM) return verifyM;
     if (!drConfirmed) return near ? verifyM : vouchedM;
     if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
     if (verify.slipped) return verifySlippedM;
