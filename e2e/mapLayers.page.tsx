@@ -79,7 +79,7 @@ function MapOfLayers() {
         initial={{ zoom }}
       />
       <EntranceLayers entrances={entrances} near={near} />
-      <NearLayers style={style} near={near} houses={houses} pois />
+      <NearLayers style={style} near={near} houses={houses} pois zoom={zoom} />
       <RouteLayers route={route} palette={palette} speedMps={position?.speedMps} onChoose={() => {}} />
       <CameraLayers cameras={cameras} aheadId={position?.cameraAhead?.id} />
       <ParkedCarLayers car={car} scheme={scheme} zoom={zoom} />

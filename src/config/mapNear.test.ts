@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { destinationAtBearing } from '../nav/geo/geodesy';
-import { nearFilter, nearHouses, nearOpacity, nearPoint, withPlacesApart } from './mapNear';
+import { pointFeatures } from './mapFeatures';
+import { nearHouses, nearPoint, nearPoints, withPlacesApart } from './mapNear';
 
 const car = { lat: 46.4448, lon: 30.7464 };
 
@@ -12,11 +13,18 @@ test('the near point follows the car in steps', () => {
   expect(nearPoint(first, null)).toBeNull();
 });
 
-test('without a near point nothing is narrowed', () => {
-  const base = ['has', 'name'];
-  expect(nearFilter(null, { radiusM: 250 })).toEqual(['all']);
-  expect(nearFilter(null, { radiusM: 250 }, base)).toBe(base);
-  expect(nearOpacity(null, { radiusM: 250 })).toBe(1);
+test('doors fade like house numbers, and without a near point all of them show', () => {
+  const doors = pointFeatures(
+    [100, 285, 321].map(distanceM => destinationAtBearing(car, 2, distanceM)),
+    (_, index) => ({ r: String(index) }),
+  );
+  const shown = (near: typeof car | null) =>
+    nearPoints(doors, near).features.map(({ properties: { r, o } }) => [r, o.toFixed(2)]);
+  expect(shown(car)).toEqual([
+    ['0', '1.00'],
+    ['1', '0.50'],
+  ]);
+  expect(shown(null).map(([, opacity]) => opacity)).toEqual(['1.00', '1.00', '1.00']);
 });
 
 test('house numbers fade with their distance from the car', () => {

@@ -2,7 +2,7 @@ import type { FeatureCollection, Point } from 'geojson';
 import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import type { SearchIndex } from '../nav/search/searchIndex';
-import { pointFeatures } from './mapFeatures';
+import { collect, pointFeatures } from './mapFeatures';
 import type { MapStyle, StyleSource } from './mapStyle';
 
 /** Within this distance of the car, house numbers, entrances and places show at full opacity... */
@@ -20,23 +20,14 @@ export function nearPoint(previous: LatLon | null, position: LatLon | null): Lat
   return { lat: position.lat, lon: position.lon };
 }
 
-export interface NearRange {
-  radiusM: number;
-  /** Features that show however far they are. */
-  always?: unknown[];
-}
-
-export function nearFilter(near: LatLon | null, { radiusM, always }: NearRange, base?: unknown): unknown {
-  if (!near) return base ?? ['all'];
+/** For labels of the map's own tiles: those out of sight take no room from others. */
+export function nearFilter(near: LatLon, radiusM: number, base?: unknown): unknown {
   const close = ['<', distanceTo(near), radiusM + NEAR_FADE_M];
-  const test = always ? ['any', always, close] : close;
-  return base ? ['all', base, test] : test;
+  return base ? ['all', base, close] : close;
 }
 
-export function nearOpacity(near: LatLon | null, { radiusM, always }: NearRange): unknown {
-  if (!near) return 1;
-  const fading = ['interpolate', ['linear'], distanceTo(near), radiusM, 1, radiusM + NEAR_FADE_M, 0];
-  return always ? ['case', always, 1, fading] : fading;
+export function nearOpacity(near: LatLon, radiusM: number): unknown {
+  return ['interpolate', ['linear'], distanceTo(near), radiusM, 1, radiusM + NEAR_FADE_M, 0];
 }
 
 function distanceTo({ lat, lon }: LatLon): unknown[] {
@@ -49,10 +40,27 @@ export function nearHouses(
   near: LatLon | null,
 ): FeatureCollection<Point, { n: string; o: number }> | null {
   if (!index || !near) return null;
-  const reachM = NEAR_NUMBERS_M + NEAR_FADE_M;
-  const opacity = (house: LatLon) =>
-    Math.min(1, Math.max(0, (reachM - haversineM(near, house)) / NEAR_FADE_M));
-  return pointFeatures(index.housesNear(near, reachM), house => ({ n: house.house, o: opacity(house) }));
+  const houses = index.housesNear(near, NUMBERS_REACH_M);
+  return pointFeatures(houses, house => ({ n: house.house, o: numberOpacity(near, house) }));
+}
+
+/** Those of the points that show around the car, with their opacity `o`; without a car all of them. */
+export function nearPoints<Properties>(
+  { features }: FeatureCollection<Point, Properties>,
+  near: LatLon | null,
+): FeatureCollection<Point, Properties & { o: number }> {
+  const faded = features.map(feature => {
+    const [lon, lat] = feature.geometry.coordinates;
+    const o = near ? numberOpacity(near, { lat, lon }) : 1;
+    return { ...feature, properties: { ...feature.properties, o } };
+  });
+  return collect(faded.filter(({ properties }) => properties.o > 0));
+}
+
+const NUMBERS_REACH_M = NEAR_NUMBERS_M + NEAR_FADE_M;
+
+function numberOpacity(near: LatLon, at: LatLon): number {
+  return Math.min(1, Math.max(0, (NUMBERS_REACH_M - haversineM(near, at)) / NEAR_FADE_M));
 }
 
 /**

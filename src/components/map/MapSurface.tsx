@@ -1,7 +1,6 @@
 import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { entranceArea, entranceFeatures } from '../../config/mapEntrances';
-import { nearHouses, nearPoint } from '../../config/mapNear';
+import { entranceArea } from '../../config/mapEntrances';
 import { type CarPose, dotOnCar } from '../../config/mapParkedCar';
 import type { MapStyle } from '../../config/mapStyle';
 import { useScreenStyle } from '../../config/screenStyle';
@@ -18,7 +17,7 @@ import {
 import { useParkedCar } from '../../providers/position';
 import { useNews, useRuntime } from '../../providers/runtime';
 import { installedRegion } from '../../services/offline-map/installedMaps';
-import { activeCameras, activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
+import { activeCameras, useMapPacks } from '../../services/offline-map/offlineMaps';
 import { possibleMps } from '../../services/position/possibleSpeed';
 import { ANDROID_BLURS } from '../../theme/glass';
 import { Colors, type Scheme } from '../../theme/palette';
@@ -27,10 +26,15 @@ import type { CameraMode } from './camera/cameraMode';
 import type { DotInsets } from './camera/followCamera';
 import { type MapControl, useMapControl } from './camera/mapControl';
 import { useMapCamera } from './camera/useMapCamera';
-import { DrivenCameras, DrivenDebug, DrivenGhost, DrivenPuck, DrivenRoute } from './layers/DrivenLayers';
-import { EntranceLayers } from './layers/EntranceLayers';
+import {
+  DrivenCameras,
+  DrivenDebug,
+  DrivenGhost,
+  DrivenPuck,
+  DrivenRoute,
+  DrivenSurroundings,
+} from './layers/DrivenLayers';
 import { MarkLayers } from './layers/MarkLayers';
-import { NearLayers } from './layers/NearLayers';
 import { ParkedCarLayers } from './layers/ParkedCarLayers';
 import { MapCredit, type MapCreditProps } from './MapCredit';
 import './mapLog';
@@ -172,9 +176,6 @@ function DrivenMap({
   const car = useShownCar(placedMark);
   useFedPuck(map, { ready: mapReady, always: onOwnScreen, hidden: useDotOnCar(car, zoom), compass });
 
-  const near = useNearPoint(mode === 'follow-heading');
-  const houses = useMemo(() => nearHouses(activeSearchIndex(installed), near), [installed, near]);
-  const entrances = useMemo(() => entranceFeatures(activeSearchIndex(installed), area), [installed, area]);
   const cameras = useMemo(() => activeCameras(installed)?.index.cameras ?? null, [installed]);
 
   const choose = useCallback((index: number) => runtime.routes.chooseAlternative(index), [runtime]);
@@ -245,8 +246,14 @@ function DrivenMap({
             if (mode !== 'free') director.followEnded();
           }}
         />
-        <EntranceLayers entrances={entrances} near={near} />
-        {loaded ? <NearLayers style={style} near={near} houses={houses} pois={!carScale} /> : null}
+        <DrivenSurroundings
+          style={loaded ? style : null}
+          installed={installed}
+          area={area}
+          zoom={zoom}
+          isNarrowed={mode === 'follow-heading'}
+          pois={!carScale}
+        />
         <DrivenRoute palette={palette} onChoose={choose} />
         <DrivenCameras cameras={cameras} />
         <ParkedCarLayers car={car} scheme={scheme} zoom={zoom} />
@@ -285,17 +292,6 @@ function useDotOnCar(car: CarPose | null, zoom: number): boolean {
     const isStanding = position !== null && possibleMps(position) < STANDING_MPS;
     wasOn.current = car !== null && isStanding && dotOnCar(position, car, before);
     return wasOn.current;
-  };
-  return useNews({ subscribe, getSnapshot: look }, Object.is);
-}
-
-/** Where labels are narrowed to; the same object for as long as the car is near it. */
-function useNearPoint(isNarrowed: boolean): LatLon | null {
-  const { subscribe, getSnapshot } = useRuntime().position;
-  const near = useRef<LatLon | null>(null);
-  const look = () => {
-    near.current = nearPoint(near.current, isNarrowed ? getSnapshot() : null);
-    return near.current;
   };
   return useNews({ subscribe, getSnapshot: look }, Object.is);
 }

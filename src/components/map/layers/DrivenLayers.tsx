@@ -1,10 +1,20 @@
+import { useMemo, useRef } from 'react';
+import { entranceFeatures } from '../../../config/mapEntrances';
+import { nearHouses, nearPoint } from '../../../config/mapNear';
+import type { MapStyle } from '../../../config/mapStyle';
+import type { LatLon } from '../../../nav/geo/frame';
+import type { Bounds } from '../../../platform/map';
 import { sameBy, useNews, useRuntime } from '../../../providers/runtime';
+import type { InstalledMaps } from '../../../services/offline-map/installedMaps';
+import { activeSearchIndex } from '../../../services/offline-map/offlineMaps';
 import { refusedFix } from '../../../services/position/refusedFix';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
 import { CameraLayers, type CameraLayersProps } from './CameraLayers';
 import { DebugLayers, type DebugLayersProps } from './DebugLayers';
+import { EntranceLayers } from './EntranceLayers';
 import { GhostLayers, type GhostLayersProps } from './GhostLayers';
+import { NearLayers, type NearLayersProps } from './NearLayers';
 import { PuckLayers, type PuckLayersProps } from './PuckLayers';
 import { RouteLayers, type RouteLayersProps } from './RouteLayers';
 
@@ -12,6 +22,45 @@ import { RouteLayers, type RouteLayersProps } from './RouteLayers';
  * What a drive changes on the map. Each of these looks at the position or the route by itself, and is drawn only for
  * news that it shows: there are ten positions a second.
  */
+
+export interface DrivenSurroundingsProps extends Pick<NearLayersProps, 'pois' | 'zoom'> {
+  /** Null while the map reads it. */
+  style: MapStyle | null;
+  installed: InstalledMaps;
+  /** Where entrances are looked up. */
+  area: Bounds | null;
+  /** Whether labels keep to the surroundings of the car. */
+  isNarrowed: boolean;
+}
+
+export function DrivenSurroundings({
+  style,
+  installed,
+  area,
+  isNarrowed,
+  ...props
+}: DrivenSurroundingsProps) {
+  const near = useNearPoint(isNarrowed);
+  const houses = useMemo(() => nearHouses(activeSearchIndex(installed), near), [installed, near]);
+  const entrances = useMemo(() => entranceFeatures(activeSearchIndex(installed), area), [installed, area]);
+  return (
+    <>
+      <EntranceLayers entrances={entrances} near={near} />
+      {style ? <NearLayers style={style} near={near} houses={houses} {...props} /> : null}
+    </>
+  );
+}
+
+/** Where labels are narrowed to; the same object for as long as the car is near it. */
+function useNearPoint(isNarrowed: boolean): LatLon | null {
+  const { subscribe, getSnapshot } = useRuntime().position;
+  const near = useRef<LatLon | null>(null);
+  const look = () => {
+    near.current = nearPoint(near.current, isNarrowed ? getSnapshot() : null);
+    return near.current;
+  };
+  return useNews({ subscribe, getSnapshot: look }, Object.is);
+}
 
 export function DrivenRoute(props: Pick<RouteLayersProps, 'palette' | 'onChoose'>) {
   const { routes, position } = useRuntime();

@@ -1,6 +1,6 @@
 import type { FeatureCollection } from 'geojson';
 import { useMemo } from 'react';
-import { DRIVER_POI_FILTER, HOUSE_NUMBER_LAYER } from '../../../config/mapLabels';
+import { DRIVER_POI_LAYER, HOUSE_NUMBER_LAYER } from '../../../config/mapLabels';
 import { NEAR_POIS_M, nearFilter, nearOpacity } from '../../../config/mapNear';
 import type { MapStyle, StyleLayer } from '../../../config/mapStyle';
 import type { LatLon } from '../../../nav/geo/frame';
@@ -15,13 +15,21 @@ export interface NearLayersProps {
   houses: FeatureCollection | null;
   /** Whether places are narrowed too. */
   pois: boolean;
+  zoom: number;
 }
 
+/** Places are narrowed by so many levels before they show, so that none is seen to go. */
+const ZOOM_AHEAD = 0.25;
+
 /** Keeps house numbers and places to the surroundings of a driving car; what drivers look for shows everywhere. */
-export function NearLayers({ style, near, houses, pois }: NearLayersProps) {
+export function NearLayers({ style, near, houses, pois, zoom }: NearLayersProps) {
   const numbers = style.layers.find(({ id, type }) => id === HOUSE_NUMBER_LAYER && type === 'symbol');
   const ownNumbers = useMemo(() => numbers && nearNumbers(numbers), [numbers]);
-  const places = useMemo(() => (near && pois ? nearPlaces(style, near) : []), [style, near, pois]);
+  const level = Math.floor(zoom + ZOOM_AHEAD);
+  const places = useMemo(
+    () => (near && pois ? nearPlaces(style, near, level) : []),
+    [style, near, pois, level],
+  );
   return (
     <>
       {ownNumbers && houses ? (
@@ -53,14 +61,19 @@ function nearNumbers({ type, minzoom, layout, paint }: StyleLayer): object {
   };
 }
 
-function nearPlaces(style: MapStyle, near: LatLon): Pick<StyleLayer, 'id' | 'filter' | 'paint'>[] {
-  const range = { radiusM: NEAR_POIS_M, always: DRIVER_POI_FILTER };
-  const opacity = nearOpacity(near, range);
+/** Each change has the map read its places anew: those that don't show at this level are left alone. */
+function nearPlaces(
+  style: MapStyle,
+  near: LatLon,
+  level: number,
+): Pick<StyleLayer, 'id' | 'filter' | 'paint'>[] {
+  const opacity = nearOpacity(near, NEAR_POIS_M);
   return style.layers
-    .filter(layer => layer.type === 'symbol' && layer['source-layer'] === 'poi')
+    .filter(({ type, 'source-layer': kind }) => type === 'symbol' && kind === 'poi')
+    .filter(({ id, minzoom = 0 }) => id !== DRIVER_POI_LAYER && minzoom <= level)
     .map(({ id, filter }) => ({
       id,
-      filter: nearFilter(near, range, filter),
+      filter: nearFilter(near, NEAR_POIS_M, filter),
       paint: { 'text-opacity': opacity, 'icon-opacity': opacity },
     }));
 }

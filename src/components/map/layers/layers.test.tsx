@@ -74,7 +74,7 @@ it.each(['light', 'dark'] as const)('speaks the language of map styles: %s', sch
   const { map } = drawOnMap(
     <>
       <EntranceLayers entrances={doors} near={near} />
-      <NearLayers style={styles[scheme]} near={near} houses={doors} pois />
+      <NearLayers style={styles[scheme]} near={near} houses={doors} pois zoom={17} />
       <RouteLayers route={ROUTE} palette={palette} onChoose={() => {}} />
       <CameraLayers cameras={CAMERAS} aheadId={3} />
       <ParkedCarLayers car={{ ...near, headingRad: 1 }} scheme={scheme} zoom={17} />
