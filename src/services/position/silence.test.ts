@@ -151,6 +151,30 @@ test('the speed can be read between satellite fixes that come late, and not when
   expect(speeds.at(-1)).toBeUndefined();
 });
 
+test.each([
+  ['from the first', 0, 30],
+  ['in mid-drive', 50, 80],
+])('a receiver that hangs %s and repeats its place counts as silent, until it goes on', (_, fromS, toS) => {
+  const rig = createCarRig({ roadGraph: townMap().roadGraph });
+  rig.forgetCar();
+  const legs = [{ toM: 1200, thenStandS: 3 }];
+  const { inputs, truth } = drive('ABEFCBEDA', { legs });
+  let place: LatLon | undefined;
+  const hanging = inputs.map(input => {
+    const atS = (input.tUs - truth.startUs) / 1e6;
+    if (!('fix' in input) || atS < fromS || atS >= toS) return input;
+    place ??= input.fix;
+    const { lat, lon } = place;
+    return { ...input, fix: { ...input.fix, lat, lon, speedMps: 12, courseRad: 0 } };
+  });
+  const seconds = follow(rig, { inputs: hanging, truth }, fromS + 4, input => !('obd' in input));
+  for (const { dot, errorM } of seconds) expect(errorM).toBeLessThan(3 * dot.accuracyM);
+  expect(seconds[toS - fromS - 5].dot.trust).toBe('NO_FIX');
+  const back = seconds[toS - fromS + 8];
+  expect(back.dot).toMatchObject({ trust: 'TRUSTED' });
+  expect(back.errorM).toBeLessThan(15);
+});
+
 test('an app that comes back to the front says at once that its dot is old', () => {
   const rig = createCarRig();
   rig.forgetCar();

@@ -17,6 +17,8 @@ import { leaveParkedPose } from './storedPoses';
 export const OLDEST_FIX_US = 10_000_000;
 /** After such a silence the car's first word means that somebody sits in it again. */
 const SILENCE_US = 10_000_000;
+/** So fast no receiver is at the same place twice, and one that holds its place at a light lets go of it. */
+const MOVES_MPS = 3;
 
 export function onGnss(s: PositionState, record: GnssRecord): void {
   const { deps, arrived, outage, queue } = s;
@@ -29,6 +31,7 @@ export function onGnss(s: PositionState, record: GnssRecord): void {
     deps.note(`gnss fix ${age} s old ignored (±${Math.round(hAccM)} m)`);
     return;
   }
+  if (isFrozen(arrived.satelliteFix?.record, record)) return;
   const taken = takeFix(record);
   if (outage.on) {
     outage.withhold(taken);
@@ -43,6 +46,11 @@ export function onGnss(s: PositionState, record: GnssRecord): void {
     keepPlainFix(s, taken);
   }
   flush(s, () => publish(s));
+}
+
+/** A receiver that hangs repeats its last place under new times. That is no news, so it counts as none at all. */
+function isFrozen(last: GnssRecord | undefined, { latDeg, lonDeg, speedMps }: GnssRecord): boolean {
+  return speedMps >= MOVES_MPS && last?.latDeg === latDeg && last.lonDeg === lonDeg;
 }
 
 export function onImu(s: PositionState, rows: readonly MotionRow[]): void {
