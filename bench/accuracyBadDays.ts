@@ -128,6 +128,12 @@ function slid(seed: number, turnDeg: number, withinS: number): BadDay {
   return { drive: { phone: { slides } }, ...SEEN };
 }
 
+/** A cheap phone: its gyro turns by up to 1.5° a second at rest, and its fixes come late. */
+function cheapPhone(seed: number): DriveOptions {
+  const gyroOffset = rad([0.5, -1, 1.5, -0.25, 1, -1.5][seed % 6]);
+  return { phone: { gyroOffset, gyroReadsLow: 0.025 }, satellites: { lagS: 1 } };
+}
+
 export const BAD_DAYS = {
   'dragged at 1 m/s': seed => dragged(1, seed),
   'dragged at 2 m/s': seed => dragged(2, seed),
@@ -195,6 +201,11 @@ export const BAD_DAYS = {
     return { drive: { car: { speed: 'wheels', tyreSigma: 0.003 } }, ...SEEN, motorway: true };
   },
 
+  'on a motorway: true fixes, cheap phone': seed => ({ drive: cheapPhone(seed), ...SEEN, motorway: true }),
+  'on a motorway: true fixes, cheap phone, opened on the way': seed => {
+    return { drive: cheapPhone(seed), ...SEEN, openedS: 30, motorway: true };
+  },
+
   'no fixes, phone picked up three times': seed => {
     const pickedUpS = PICKED_UP_S.map((s, i) => s + 37 * ((seed + i) % 6));
     return { drive: { phone: { pickedUpS }, satellites: { interference: [silent] } }, ...SILENCE };
@@ -205,6 +216,10 @@ export const BAD_DAYS = {
   'no fixes, wheels 1.40 to 1.65 m apart': seed => {
     const car = { speed: 'wheels' as const, trackWidthM: 1.4 + 0.05 * (seed % 6) };
     return { drive: { car, satellites: { interference: [silent] } }, ...SILENCE };
+  },
+  'no fixes, cheap phone': seed => {
+    const { phone } = cheapPhone(seed);
+    return { drive: { phone, satellites: { interference: [silent] } }, ...SILENCE };
   },
   'no fixes, yards and car parks': () => {
     return { drive: { satellites: { interference: [silent] } }, yards: true, ...SILENCE };
@@ -246,6 +261,8 @@ export const BAD_DAYS = {
   'true fixes, phone picked up in three turns': () => {
     return { drive: {}, pickedUpS: PICKED_UP_S.map(s => s - 150), ...SEEN };
   },
+  'true fixes, cheap phone': seed => ({ drive: cheapPhone(seed), ...SEEN }),
+  'true fixes, cheap phone, opened on the way': seed => ({ drive: cheapPhone(seed), ...SEEN, openedS: 30 }),
   'true fixes, phone in a pocket': () => ({ drive: { phone: { swayRad: 0.05 } }, ...SEEN }),
   'true fixes, phone in a hand': () => ({ drive: { phone: { swayRad: 0.3 } }, ...SEEN }),
   'true fixes, phone knocked by 25°': seed => slid(seed, 25, 0.3),

@@ -11,6 +11,8 @@ export const DEFAULT_PHONE = {
   gyroBiasSigma: 0.0006,
   /** Its drift with the phone's temperature, rad/s per √s. */
   gyroBiasWalk: 0.00001,
+  /** What a poor gyro reads on top of it while the phone rests, about each axis of the car; rad/s. */
+  gyroOffset: 0,
   gyroScaleSigma: 0.004,
   /** Share by which this phone's gyro reads too low on top of that. */
   gyroReadsLow: 0,
@@ -66,6 +68,7 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
   let bias = noise(options.gyroBiasSigma);
   const scale = 1 - options.gyroReadsLow + options.gyroScaleSigma * random.gauss();
   let mount = randomMount(random);
+  bias = add(bias, apply(mount, [options.gyroOffset, options.gyroOffset, options.gyroOffset]));
   const samples: ImuSample[] = [];
   const hands = options.pickedUpS.map(fromS => ({ fromS, axis: unit(noise(1)) }));
   const sways = options.swayRad > 0 ? SWAY_RADS.map(rads => ({ rads, phase: noise(3) })) : [];
