@@ -381,6 +381,15 @@ export class DrEkf {
     this.P[KW * STATES + KW] = Math.max(this.variance(KW), sigma * sigma);
   }
 
+  /** From now on the yaw rate reads 0 at rest. By what it read before, the heading may be off by so much. */
+  changeGyro(headingSigmaRad: number): void {
+    const { initBiasSigma } = this.config;
+    for (let i = 0; i < STATES; i++) this.P[BW * STATES + i] = this.P[i * STATES + BW] = 0;
+    this.x[BW] = 0;
+    this.P[BW * STATES + BW] = initBiasSigma * initBiasSigma;
+    this.inflateHeading(headingSigmaRad);
+  }
+
   inflatePosition(sigmaM: number): void {
     this.P[E * STATES + E] += sigmaM * sigmaM;
     this.P[N * STATES + N] += sigmaM * sigmaM;

@@ -85,6 +85,14 @@ export class GnssLagEstimator {
     if (this.fixes.length > 0) this.fixes = [];
   }
 
+  /** The track so far was bent, and what was learnt from it is worth nothing. */
+  startOver(): void {
+    this.breakTrack();
+    this.squares.fill(0);
+    this.points = this.windows = 0;
+    this.known = null;
+  }
+
   onFix(tUs: number, coord: LatLon, hAccM: number, isSatellite: boolean): void {
     if (!isSatellite || hAccM > this.config.maxAccuracyM) return;
     this.fixes.push({ tUs, coord });

@@ -16,6 +16,7 @@ import { SQRT_68 } from './navConfig';
 import type { FixOutcome } from './navRecords';
 import { freshSpeed, gnssLagS, heldYaw, type NavState } from './navState';
 import { placementAt } from './placement';
+import { watchCourse } from './poorGyro';
 
 const MIN_COURSE_SIGMA_RAD = rad(3);
 
@@ -36,6 +37,7 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
     const judged = judgeFix(s, fix, { e, n, atUs, lagS });
     verdict = judged.verdict;
     if (verdict.verdict !== 'ok') return { status: 'untrusted', ...judged.where, ...words(verdict) };
+    watchCourse(s, fix, atUs);
   } else {
     s.integrity.onCoarse(fix);
   }

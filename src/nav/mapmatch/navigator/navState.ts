@@ -11,6 +11,7 @@ import type { Anchor } from './anchor';
 import { BelievedJump } from './believedJump';
 import { DEFAULT_COPIES, FilterCopies } from './filterCopies';
 import { FixLag } from './fixLag';
+import { GyroRest } from './gyroRest';
 import { LostHeading } from './lostHeading';
 import { MapStart } from './mapStart';
 import { MapView } from './mapView';
@@ -62,6 +63,7 @@ export interface NavState {
   // The car's speed and the phone's motion
   lastSpeed: NavSpeed | null;
   readonly imu: ImuProcessor;
+  readonly gyroRest: GyroRest;
   readonly felt: PhoneMotion;
   /** What will be asked when the car falls silent. */
   readonly silence: {
@@ -177,6 +179,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     lastTUs: null,
     lastSpeed: null,
     imu: new ImuProcessor(config.imu),
+    gyroRest: new GyroRest(),
     felt: new PhoneMotion(),
     silence: { drivenS: 0, usualMps: IN_TOWN_MPS, nextUs: Number.NEGATIVE_INFINITY },
     lastYaw: { tUs: Number.NEGATIVE_INFINITY, rate: 0, valid: false },

@@ -42,6 +42,12 @@ export class RelativeTrack implements Pose {
     return this.history.at(tUs) ?? this;
   }
 
+  /** From now on the yaw rate reads 0 at rest; the way so far is bent by what it read before. */
+  changeGyro(): void {
+    this.bias = 0;
+    this.epoch += 1;
+  }
+
   /** What the gyro shows of a standing car is its bias. */
   learnBias(yawRate: number): void {
     this.bias += BIAS_GAIN * (yawRate - this.bias);

@@ -6,6 +6,7 @@ import { startMapMatch } from './mapMatching';
 import { isMatching } from './matcher';
 import { standingPose, watchParking } from './navPoses';
 import { freshSpeed, heldYaw, type NavState, readsZero } from './navState';
+import { watchRest } from './poorGyro';
 import { carSpoke } from './silence';
 
 /** A reading of 0 km/h this old no longer says that the car stands. */
@@ -21,7 +22,8 @@ const MANOEUVRE_RAD = Math.PI / 6;
 const MANOEUVRE_M_PER_RAD = 6;
 
 /** Takes a motion sample of the phone. */
-export function onImu(s: NavState, sample: ImuSample): void {
+export function onImu(s: NavState, measured: ImuSample): void {
+  const sample = s.wheelYaw ? measured : s.gyroRest.correct(measured);
   const reading = s.imu.process(sample, s.wheelYaw ? null : speedForImu(s, sample.tUs));
   watchParking(s, sample, !reading.valid || sample.handled === true);
   watchStandstill(s, reading);
@@ -35,6 +37,7 @@ export function onImu(s: NavState, sample: ImuSample): void {
   s.lastYaw.rate = reading.yawRate;
   s.lastYaw.valid = reading.valid;
   if (s.standstill && sample.tUs - s.lastBiasUpdateUs >= BIAS_EVERY_US) learnGyroBias(s, reading);
+  watchRest(s, sample, reading.valid);
 }
 
 /** Takes a reading of the car's own speed. */

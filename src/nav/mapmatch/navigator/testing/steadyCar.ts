@@ -29,6 +29,8 @@ export class SteadyCar {
   e = 0;
   n = 0;
   psi = 0;
+  /** What the phone's gyro reads at rest, rad/s, and how its accelerometer trembles, m/s². */
+  phone = { gyroOffset: 0, tremor: 0 };
   private speedMps = 0;
 
   constructor(config: Partial<NavConfig> = {}) {
@@ -54,8 +56,12 @@ export class SteadyCar {
       if (tick % 50 === 0 && rawKph !== null) {
         this.nav.onObdSpeed({ tUs, speedMps: rawKph / 3.6, rawKph: Math.abs(rawKph), source });
       }
-      const gyro = [inHand ? 2 * Math.sin(tick / 9) : 0, 0, left + (inHand ? 1 : 0)] as const;
-      const userAccel = [left * this.speedMps, 0, 0] as const;
+      const gyro = [
+        inHand ? 2 * Math.sin(tick / 9) : 0,
+        0,
+        left + this.phone.gyroOffset + (inHand ? 1 : 0),
+      ] as const;
+      const userAccel = [left * this.speedMps, 0, this.phone.tremor] as const;
       if (!silent) this.nav.onImu({ tUs, gyro, gravity: [0, 0, -9.81], userAccel });
       this.psi -= left / 100;
       this.e += (this.speedMps / 100) * Math.sin(this.psi);
