@@ -41,9 +41,10 @@ export class RouteCue {
       if (place.lat < boxes[at] - dLat || place.lat > boxes[at + 2] + dLat) continue;
       if (place.lon < boxes[at + 1] - dLon || place.lon > boxes[at + 3] + dLon) continue;
       const end = Math.min((block + 1) * BLOCK, points.length - 1);
+      let to = metresFrom(place, points[block * BLOCK]);
       for (let i = block * BLOCK; i < end; i++) {
-        const from = metresFrom(place, points[i]);
-        const to = metresFrom(place, points[i + 1]);
+        const from = to;
+        to = metresFrom(place, points[i + 1]);
         if (from[0] === to[0] && from[1] === to[1]) continue;
         const distanceM = distanceToOrigin(from, to);
         if (distanceM > nearestM || (distanceM === nearestM && bearing !== undefined)) continue;
