@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { rad } from '../../nav/geo/angle';
 import { device } from '../../platform/device';
 import { type Insets, useInsets, useWindow } from '../../platform/display';
+import type { Observable } from '../../platform/observable';
 import { useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import { CAMERA_BUTTON_SIZE } from '../hud/CameraButton';
 import type { DroppedPin } from '../hud/pinName';
@@ -26,14 +27,16 @@ export interface HomeMapProps {
   showsGhost: boolean;
   /** Points. */
   barHeight: number;
-  /** Where the cards stand. */
-  stacks: Stacks;
+  /** Of the two stacks of cards; only the map is drawn again when they change. */
+  heights: Observable<Stacks>;
+  hasBottomCards: boolean;
 }
 
 /** The map as large as the screen, below everything else. */
-export function HomeMap({ camera, placing, pin, onPin, showsGhost, barHeight, stacks }: HomeMapProps) {
+export function HomeMap({ camera, placing, pin, onPin, showsGhost, barHeight, ...cards }: HomeMapProps) {
   const { recorder } = useRuntime();
   const turn = useMapTurn(device.turnsMap);
+  const stacks = useStacks(cards);
   useTurnNote(turn);
   const compass = useWalkingCompass(turn);
   return (
@@ -98,6 +101,16 @@ function useTurnedBox(turn: MapTurn) {
     left: (width - height) / 2,
     top: (height - width) / 2,
     transform: [{ rotate: `${turn}deg` }],
+  };
+}
+
+/** How far the two stacks of cards reach over the map. */
+function useStacks({ heights, hasBottomCards }: Pick<HomeMapProps, 'heights' | 'hasBottomCards'>): Stacks {
+  const { top, bottom } = heights.useValue();
+  const insets = useInsets();
+  return {
+    top: insets.top + OVERLAY.top + top,
+    bottom: hasBottomCards ? bottom + OVERLAY.bottom + insets.bottom : 0,
   };
 }
 

@@ -2,7 +2,7 @@ import { createRef, useEffect, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useHasUsableMap } from '../../config/packStyle';
 import { keepAwake } from '../../platform/awake';
-import { useInsets } from '../../platform/display';
+import { type Observable, observable } from '../../platform/observable';
 import { useFocused, useHasScreen } from '../../platform/screens';
 import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
 import { BlurScope, BlurTarget } from '../../theme/glass';
@@ -18,7 +18,7 @@ import { BottomCards } from './bottomCards';
 import { DriveTalk } from './DriveTalk';
 import { NO_STACKS, type Stacks } from './dotInsets';
 import { HomeMap } from './HomeMap';
-import { HomeOverlay, OVERLAY } from './HomeOverlay';
+import { HomeOverlay } from './HomeOverlay';
 import { MapTour } from './MapTour';
 import { MiddleCard, TopCards } from './topCards';
 import { useFirstQuestions } from './useFirstQuestions';
@@ -30,11 +30,11 @@ const BAR_HEIGHT = 72;
 /** The map with all that a driver needs to see over it. It goes on while other screens cover it: so does the drive. */
 export function HomeScreen() {
   const { bg } = usePalette();
-  const { cards, home } = useHome();
+  const { cards, allCards, home } = useHome();
   const { camera, placing, tour, isRecording } = home;
   const isFocused = useFocused();
   const [barHeight, setBarHeight] = useState(BAR_HEIGHT);
-  const { stacks, noteHeight } = useStacks(cards.bottom.length > 0);
+  const [heights] = useState(() => observable(NO_STACKS));
   const [targets] = useState(() => ({
     status: createRef<View>(),
     follow: createRef<View>(),
@@ -51,7 +51,8 @@ export function HomeScreen() {
               camera={camera}
               placing={placing}
               barHeight={barHeight}
-              stacks={stacks}
+              heights={heights}
+              hasBottomCards={cards.bottom.length > 0}
               pin={home.pin}
               onPin={home.dropPin}
               showsGhost={cards.showsGhost}
@@ -64,10 +65,10 @@ export function HomeScreen() {
             topRef={targets.status}
             onTopLayout={event => {
               tour.noteLayout();
-              noteHeight('top', event);
+              noteHeight(heights, 'top', event);
             }}
-            onBottomLayout={event => noteHeight('bottom', event)}
-            top={<TopCards cards={cards} home={home} />}
+            onBottomLayout={event => noteHeight(heights, 'bottom', event)}
+            top={<TopCards allCards={allCards} home={home} />}
             middle={<MiddleCard name={cards.middle} />}
             bottom={<BottomCards cards={cards} home={home} />}
             controls={
@@ -111,19 +112,13 @@ export function HomeScreen() {
   );
 }
 
-/** How far the two stacks of cards reach over the map. */
-function useStacks(hasBottomCards: boolean) {
-  const insets = useInsets();
-  const [heights, setHeights] = useState(NO_STACKS);
-  const noteHeight = (stack: keyof Stacks, { nativeEvent: { layout } }: LayoutChangeEvent) => {
-    // A covered screen has no height.
-    if (layout.height > 0) setHeights(before => ({ ...before, [stack]: layout.height }));
-  };
-  const stacks: Stacks = {
-    top: insets.top + OVERLAY.top + heights.top,
-    bottom: hasBottomCards ? heights.bottom + OVERLAY.bottom + insets.bottom : 0,
-  };
-  return { stacks, noteHeight };
+function noteHeight(
+  heights: Observable<Stacks>,
+  stack: keyof Stacks,
+  { nativeEvent: { layout } }: LayoutChangeEvent,
+): void {
+  // A covered screen has no height.
+  if (layout.height > 0) heights.set({ ...heights.get(), [stack]: layout.height });
 }
 
 /** A map that is begun on a covered screen, where it has no size, could not show its region whole. */

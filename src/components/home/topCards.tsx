@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react';
+import { type ComponentType, memo } from 'react';
 import { formatDistance } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { useScreens } from '../../platform/screens';
@@ -10,6 +10,7 @@ import { useSpeed, useSpeedAlerts } from '../../providers/useSpeedAlerts';
 import { useTripUndo } from '../../services/navigation/tripUndo';
 import { refusedFix } from '../../services/position/refusedFix';
 import type { ShownPosition } from '../../services/position/shownPosition';
+import type { Source } from '../../services/source';
 import { shownCameraM } from '../../services/speed/cameraWords';
 import type { SpeedAlertsSnapshot } from '../../services/speed/speedAlerts';
 import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
@@ -46,7 +47,8 @@ interface CardProps {
   home: HomeControls;
 }
 
-export function TopCards({ cards, home }: { cards: HomeCards; home: HomeControls }) {
+export function TopCards({ allCards, home }: { allCards: Source<HomeCards>; home: HomeControls }) {
+  const cards = useNews(allCards, isSameTop);
   return (
     <>
       <Status home={home} cards={cards} />
@@ -55,13 +57,21 @@ export function TopCards({ cards, home }: { cards: HomeCards; home: HomeControls
         if (MOVES_ITSELF.includes(name)) return <Card key={name} home={home} />;
         return (
           <Appear key={name} from="top">
-            <Card home={home} />
+            <Still name={name} home={home} />
           </Appear>
         );
       })}
     </>
   );
 }
+
+const isSameTop = sameBy(({ top, expandable, expanded }: HomeCards) => [top.join(), expandable, expanded]);
+
+/** What comes and goes beside a card moves it, but doesn't draw its content again. */
+const Still = memo(function Still({ name, home }: CardProps & { name: TopCard }) {
+  const Card = CARDS[name];
+  return <Card home={home} />;
+});
 
 const CARDS: Record<TopCard, ComponentType<CardProps>> = {
   tourHelp: TourHelp,

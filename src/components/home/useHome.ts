@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useScreens } from '../../platform/screens';
 import { sameBy, useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
+import type { Source } from '../../services/source';
 import type { TripState } from '../../triplog/tripDetector';
 import { openLessons } from '../guide/lessonProgress';
 import type { DroppedPin } from '../hud/pinName';
@@ -28,7 +29,8 @@ export interface HomeControls {
   toggleGhost(): void;
 }
 
-export function useHome(): { cards: HomeCards; home: HomeControls } {
+/** `cards` are the last ones that were news to more than the top cards, which follow `allCards` by themselves. */
+export function useHome(): { cards: HomeCards; allCards: Source<HomeCards>; home: HomeControls } {
   const { position } = useRuntime();
   const trip = useRecorderValue(({ state }) => state);
   const screens = useScreens();
@@ -47,7 +49,7 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
     openLessons: () => openLessons(screens),
   });
   const asks = tour.progress?.asks ?? null;
-  const cards = useHomeCards({
+  const allCards = useHomeCards({
     placing: placing.step,
     hasPin: pin !== null,
     isStatusOpen,
@@ -57,9 +59,8 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
     isTourOffered: tour.isOffered,
     isLessonsInviteDue: tour.isLessonsInviteDue,
   });
-
-  // Both questions are about the dot, which the driver may have left far off.
-  const isDotAsked = cards.top.includes('poseQuestion') || cards.top.includes('manualQuestion');
+  const cards = useNews(allCards, isSameBelowTop);
+  const isDotAsked = asksForDot(cards);
   const showDot = () => {
     if (camera.cameraMode === 'free') setCameraMode('follow');
   };
@@ -96,8 +97,18 @@ export function useHome(): { cards: HomeCards; home: HomeControls } {
       if (showsGhost) showDot();
     },
   };
-  return { cards, home };
+  return { cards, allCards, home };
 }
+
+/** Both questions are about the dot, which the driver may have left far off. */
+const asksForDot = ({ top }: HomeCards) => top.includes('poseQuestion') || top.includes('manualQuestion');
+
+const isSameBelowTop = sameBy((cards: HomeCards) => {
+  const { top, middle, bottom, offersPlacing, showsGhost, isBusy } = cards;
+  // The card in the middle glides to another place when the top cards are others.
+  const moves = middle && top.join();
+  return [asksForDot(cards), middle, moves, bottom.join(), offersPlacing, showsGhost, isBusy];
+});
 
 /** The camera's mode, which changes by itself only with the kind of movement and with another way to go. */
 function useDriveCamera(trip: TripState): CameraModeControl {

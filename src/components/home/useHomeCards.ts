@@ -2,11 +2,12 @@ import { useMemo } from 'react';
 import { useHasUsableMap } from '../../config/packStyle';
 import { useFocused } from '../../platform/screens';
 import { usePositionPermission } from '../../providers/position';
-import { useNews, useRuntime } from '../../providers/runtime';
+import { useRuntime } from '../../providers/runtime';
 import { speedAlerts } from '../../providers/useSpeedAlerts';
 import { adapterStatusOf } from '../../services/navigation/adapterStatus';
 import { heldRoute, onHeldRoute } from '../../services/navigation/routeWithoutAdapter';
 import { tripUndo } from '../../services/navigation/tripUndo';
+import type { Source } from '../../services/source';
 import { useLessonsDone } from '../guide/lessonProgress';
 import { type HomeCards, type HomeState, homeCards } from './homeCards';
 
@@ -23,8 +24,11 @@ export type ScreenState = Pick<
   | 'isLessonsInviteDue'
 >;
 
-/** Draws again only when another card is due, though the position it looks at is another ten times a second. */
-export function useHomeCards(screen: ScreenState): HomeCards {
+/**
+ * Each part of the screen draws again only when its own cards are others, though the position that they hang on is another
+ * ten times a second.
+ */
+export function useHomeCards(screen: ScreenState): Source<HomeCards> {
   const { position, link, recorder, routes, onTheWay, getDevSettings, subscribeDevSettings } = useRuntime();
   const { permission } = usePositionPermission();
   const shared = { permission, hasMap: useHasUsableMap(), isFocused: useFocused() };
@@ -63,8 +67,5 @@ export function useHomeCards(screen: ScreenState): HomeCards {
       isOnTheWay: onTheWay.get(),
       hasOutageButton: getDevSettings().outageButton,
     });
-  return useNews({ subscribe, getSnapshot }, isSame);
+  return { subscribe, getSnapshot };
 }
-
-/** A few short words. */
-const isSame = (before: HomeCards, now: HomeCards) => JSON.stringify(before) === JSON.stringify(now);
