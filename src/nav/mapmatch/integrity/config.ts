@@ -38,6 +38,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   firstEveryM: 25,
   /** Only so long after the car has driven off: what leads the fixes aside more slowly hardly bends its heading. */
   firstForUs: 180_000_000,
+  /** Some cars tell a speed that is too high by this share of it. With a larger one slow drags along the road last longer. */
+  speedometerShare: 0.09,
   /** So many fixes in a row must lie wrong to so many places: one place alone may be the receiver's first guess. */
   strayedFixes: 2,
   strayedMarks: 2,

@@ -86,14 +86,15 @@ export class FirstKilometre {
   /** Null while the fix and the mark may both be true. */
   private compare({ fix: from, e, n }: Mark, to: SeenFix): ShapeResult | null {
     if (!from.track || !to.track || from.track.epoch !== to.track.epoch) return null;
-    const { shapeScale, shapeSigmas, shapeMarginM } = this.config;
+    const { shapeScale, shapeSigmas, shapeMarginM, speedometerShare } = this.config;
     const drivenM = hypot(to.track.e - from.track.e, to.track.n - from.track.n);
     const movedM = haversineM(from, to);
     const toleranceM =
       shapeScale * (to.distanceM - from.distanceM) +
       shapeSigmas * combinedSigma(from.sigmaM, to.sigmaM) +
       shapeMarginM;
-    if (Math.abs(movedM - drivenM) <= toleranceM) return null;
+    const readsHigh = movedM < drivenM && drivenM - movedM <= speedometerShare * drivenM;
+    if (readsHigh || Math.abs(movedM - drivenM) <= toleranceM) return null;
     // A phone that slides in its mount bends the car's track, but not the courses of the fixes.
     const alongM = hypot(this.e - e, this.n - n);
     return Math.abs(movedM - alongM) <= toleranceM ? null : { passed: false, movedM, drivenM, toleranceM };
