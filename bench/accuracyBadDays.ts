@@ -236,6 +236,7 @@ export const BAD_DAYS = {
     return { drive: { satellites: { lagS: (seed % 6) / 5 } }, ...SEEN };
   },
   'true fixes, speed reads 3 % high': () => ({ drive: { car: { readsHigh: 0.03 } }, ...SEEN }),
+  'true fixes, speed reads 8 % high': () => ({ drive: { car: { readsHigh: 0.08 } }, ...SEEN }),
   'true fixes in street canyons': () => {
     const reflected = { slowSigmaM: 9, slowS: 15, fastSigmaM: 2, accuracyM: 12, speedSigmaMps: 0.4 };
     return { drive: { satellites: reflected }, ...SEEN };
