@@ -92,6 +92,8 @@ it('tells where a view was pressed, whatever its child and its drawn size', asyn
 
 it('tells of every release of a level once, also where the thumb lay before', async () => {
   const slider = page.getByRole('slider');
+  // The browser drops what the mouse does before the page is first drawn.
+  await slider.hover();
   const { x, y, width, height } = (await slider.boundingBox())!;
   const releases = async () => (await told()).filter(entry => String(entry).startsWith('release'));
   const drag = async (...levels: number[]) => {

@@ -146,15 +146,21 @@ function updateSources(
 
 /** Where every shape has an id, the map reads only those tiles anew in which one has changed. */
 function changeData(source: GeoJSONSource, before: FeatureCollection, after: FeatureCollection): void {
+  // An empty list tells nothing of the shapes before it, which the map may still hold.
+  if (!haveIds(before) || !haveIds(after)) {
+    source.setData(after);
+    return;
+  }
   const known = new Map(before.features.map(feature => [feature.id, feature]));
   const next = new Set(after.features.map(({ id }) => id));
-  if (known.has(undefined) || next.has(undefined)) source.setData(after);
-  else
-    source.updateData({
-      remove: [...known.keys()].filter(id => !next.has(id)) as (string | number)[],
-      add: after.features.filter(feature => known.get(feature.id) !== feature),
-    });
+  source.updateData({
+    remove: [...known.keys()].filter(id => !next.has(id)) as (string | number)[],
+    add: after.features.filter(feature => known.get(feature.id) !== feature),
+  });
 }
+
+const haveIds = ({ features }: FeatureCollection) =>
+  features.length > 0 && features.every(({ id }) => id !== undefined);
 
 /** From the top down, so that each layer finds the one above it in place. */
 function placeLayers(map: MapLibreMap, drawn: Layer[], next: Layer[]): void {
