@@ -47,6 +47,21 @@ describe('alternatives', () => {
     });
   });
 
+  it('lead as near to a destination that no road reaches', () => {
+    const shore = drawnRoads(
+      `
+      S-A---B   I-J C
+        |           |
+        |           |
+        +-----------+
+      `,
+    );
+    const [from, to] = [shore.place('S'), shore.place('IJ')];
+    const route = shore.plan('S', 'IJ');
+    expect(route.legs.at(-1)?.edge).toBe(shore.edge('AC'));
+    expect(planAlternatives(shore.graph, shore.frame, from, to, route).alternatives).toEqual([]);
+  });
+
   it('have their label in the middle of their own stretch', () => {
     const [other] = find({ maxSlower: 2 }).alternatives;
     const label = labelPoint(graph, other, [edgeSet(main)]);

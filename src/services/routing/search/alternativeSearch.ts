@@ -132,6 +132,8 @@ export class AlternativeSearch {
   private keep(plan: RoutePlan): boolean {
     const edges = edgeSet(plan);
     this.penalised.push(edges);
+    // Where no road leads quite to the destination, a quicker way may just leave more of it to be walked.
+    if (plan.legs.at(-1)?.edge !== this.main.legs.at(-1)?.edge) return false;
     const maxSharedM = this.rules.maxShared * plan.lengthM;
     if (this.keptEdges.some(known => sharedM(this.graph, plan, known) > maxSharedM)) return false;
     this.kept.push(plan);
