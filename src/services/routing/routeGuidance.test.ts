@@ -112,6 +112,14 @@ describe('route guidance', () => {
     expect(at(2008, 0, { speedMps: 14 }).state).toBe('on');
   });
 
+  it('knows that a lost car has left the route which is found standing elsewhere', () => {
+    const at = follow(straight, { joined: true });
+    at(1000, 0, { speedMps: 14 });
+    for (let s = 5; s <= 70; s++) at(1000, 0, { accuracyM: 14 * s });
+    const states = Array.from({ length: 6 }, () => at(1400, 300, { speedMps: 0 }).state);
+    expect(states).toEqual(['leaving', 'leaving', 'leaving', 'leaving', 'off', 'off']);
+  });
+
   it('neither arrives nor leaves the route with a dot that does not know its junction', () => {
     const at = follow(straight, { joined: true });
     at(4500, 0, { afterS: 300 });

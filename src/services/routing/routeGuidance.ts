@@ -69,6 +69,8 @@ interface Match {
 
 /** What one position says of the car on its route. */
 interface Seen {
+  /** Metres to the nearest stretch of the route. */
+  offM: number;
   isOn: boolean;
   /** The dot knows the car's junction. */
   isExact: boolean;
@@ -132,7 +134,7 @@ export class RouteGuidance {
     if (isExact) this.examineStops(fix, alongM, isOn);
     const ahead = this.maneuverAhead(alongM);
     const isSure = this.isSure(fix, ahead.toNextM);
-    const state = this.stateOf(fix, { isOn, isExact, isSure, remainingM, movedM });
+    const state = this.stateOf(fix, { offM, isOn, isExact, isSure, remainingM, movedM });
     const atS = elapsedS(plan, alongM);
     this.lastStep = {
       state,
@@ -232,7 +234,7 @@ export class RouteGuidance {
 
   private stateOf(
     fix: GuidanceFix,
-    { isOn, isExact, isSure, remainingM, movedM }: Seen,
+    { offM, isOn, isExact, isSure, remainingM, movedM }: Seen,
   ): GuidanceStep['state'] {
     const { arriveM, arriveNearEndM, offHoldS, offHoldM, joinHoldM } = this.settings;
     const end = this.plan.coordinates.at(-1);
@@ -247,7 +249,8 @@ export class RouteGuidance {
     }
     if (!isExact || !fix.reliable || fix.mapMatch === 'multimodal' || fix.mapMatch === 'init')
       return 'unsure';
-    this.offRoute ??= { sinceMs: fix.tMs, drivenM: 0 };
+    // A lost car may have stopped before it is found: it has come so far from its route, unseen.
+    this.offRoute ??= { sinceMs: fix.tMs, drivenM: Math.min(this.lostM, offM) };
     this.offRoute.drivenM += movedM;
     // The clock may have been set back.
     this.offRoute.sinceMs = Math.min(this.offRoute.sinceMs, fix.tMs);
