@@ -34,7 +34,6 @@ function Page() {
   return (
     <RouteBanner
       route={route}
-      nowMs={0}
       muted={muted}
       onToggleVoice={() => setMuted(!muted)}
       onStop={() => setRoute({ ...driving, status: 'planning' })}

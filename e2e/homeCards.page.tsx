@@ -154,7 +154,7 @@ function scenesOf(t: I18nValue['t'], palette: Palette): Record<string, Scene> {
     permission: { position: null, speed: { over: false }, middle: <PermissionCard /> },
     noFix: { position: null, speed: { over: false }, middle: <NoFixCard onPlace={nothing} /> },
     atStop: {
-      bottom: <AtStopCard route={{ ...ROUTE, atStop: { stop: STOP, atM: 0 } }} nowMs={0} onEnd={nothing} />,
+      bottom: <AtStopCard route={{ ...ROUTE, atStop: { stop: STOP, atM: 0 } }} onEnd={nothing} />,
     },
     passedStop: {
       bottom: (

@@ -14,7 +14,7 @@ export function UiGalleryScreen() {
     <ScreenContent title={t('uiGallery')}>
       <StatusPills samples={samples} />
       <SpeedLimits samples={samples} />
-      <Cameras samples={samples} />
+      <Cameras />
       <UnderThePill samples={samples} />
       <Placing samples={samples} />
       <Routes samples={samples} />

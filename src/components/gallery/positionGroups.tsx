@@ -72,7 +72,7 @@ export function SpeedLimits({ samples }: GroupProps) {
   );
 }
 
-export function Cameras({ samples }: GroupProps) {
+export function Cameras() {
   return (
     <Group caption={['Speed cameras', 'Камери']}>
       {CAMERA_SAMPLES.map(({ caption, camera }) => (
@@ -81,7 +81,7 @@ export function Cameras({ samples }: GroupProps) {
         </Item>
       ))}
       <Item caption={['slow down, under a route', 'зменште швидкість, під маршрутом']}>
-        <SampleBanner route={PLANNING} nowMs={samples.nowMs} onToggleVoice={nothing} />
+        <SampleBanner route={PLANNING} onToggleVoice={nothing} />
         <CameraCard camera={SLOW_DOWN} />
       </Item>
     </Group>

@@ -10,17 +10,17 @@ const PIN = { lat: 50.46, lon: 30.53 };
 
 export function Routes({ samples }: GroupProps) {
   const say = useBilingual();
-  const { nowMs, trusted, manual } = samples;
+  const { trusted, manual } = samples;
   const held = { onPlace: nothing, onCancel: nothing, onConfirm: nothing };
   return (
     <Group caption={['Route', 'Маршрут']}>
       {ROUTE_SAMPLES.map(({ caption, ...sample }) => (
         <Item key={caption[0]} caption={caption}>
-          <SampleBanner {...sample} nowMs={nowMs} onToggleVoice={nothing} />
+          <SampleBanner {...sample} onToggleVoice={nothing} />
         </Item>
       ))}
       <Item caption={['voice off in Settings', 'голос вимкнено в налаштуваннях']}>
-        <SampleBanner route={ON_ROUTE} nowMs={nowMs} />
+        <SampleBanner route={ON_ROUTE} />
       </Item>
       <Item caption={['dropped pin, standing / moving', 'обрана точка, авто стоїть / рухається']}>
         <PinCard pin={PIN} position={trusted} onPlace={nothing} onRoute={nothing} onClose={nothing} />
@@ -41,7 +41,7 @@ export function Routes({ samples }: GroupProps) {
   );
 }
 
-interface SampleBannerProps extends Pick<RouteBannerProps, 'nowMs' | 'onToggleVoice' | 'offPhone'> {
+interface SampleBannerProps extends Pick<RouteBannerProps, 'onToggleVoice' | 'offPhone'> {
   route: SampleRoute;
   muted?: boolean;
 }

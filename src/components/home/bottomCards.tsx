@@ -61,13 +61,13 @@ const isSameFirstStep = sameBy((position: ShownPosition | null) => [
 
 function AtStop() {
   const words = useT();
-  const { route, nowMs } = useShownRoute((route, nowMs) => [
+  const route = useShownRoute((route, nowMs) => [
     route.stops,
     route.destination,
     wayToNextTarget(route, nowMs, words),
   ]);
   const { stopRoute } = useRouteActions();
-  return route && <AtStopCard route={route} nowMs={nowMs} onEnd={stopRoute} />;
+  return route && <AtStopCard route={route} onEnd={stopRoute} />;
 }
 
 function PassedStop() {

@@ -239,7 +239,7 @@ function Protocol() {
 
 function Banner() {
   const words = useT();
-  const { route, nowMs } = useShownRoute((route, nowMs) => [
+  const route = useShownRoute((route, nowMs) => [
     route.status,
     route.replanning,
     route.findingAlternatives,
@@ -253,7 +253,6 @@ function Banner() {
     route && (
       <RouteBanner
         route={route}
-        nowMs={nowMs}
         onStop={stopRoute}
         muted={isMuted}
         onToggleVoice={hasVolume ? toggle : undefined}

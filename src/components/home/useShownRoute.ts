@@ -1,24 +1,32 @@
+import { useMemo } from 'react';
 import { useNews, useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 
-interface ShownRoute {
-  route: RouteSnapshot | null;
-  /** Time of the shown position, UTC ms. */
-  nowMs: number;
-}
+/** A car that stands may tell nothing for long, while its arrival gets later. */
+const CLOCK_EVERY_MS = 15_000;
 
 /**
- * The route for a card that shows only this of it. Its texts change far less often than the route, which follows each
- * position; the time of arrival changes though the car stands.
+ * The route for a card that shows only this of it at a time, UTC ms. Its texts change far less often than the route,
+ * which follows each position.
  */
-export function useShownRoute(shown: (route: RouteSnapshot, nowMs: number) => unknown): ShownRoute {
-  const { routes, position } = useRuntime();
+export function useShownRoute(shown: (route: RouteSnapshot, nowMs: number) => unknown): RouteSnapshot | null {
+  const { routes } = useRuntime();
+  const subscribe = useMemo(
+    () => (listener: () => void) => {
+      const end = routes.subscribe(listener);
+      const clock = setInterval(listener, CLOCK_EVERY_MS);
+      return () => {
+        end();
+        clearInterval(clock);
+      };
+    },
+    [routes],
+  );
   const read = () => {
     const route = routes.getSnapshot();
-    const nowMs = position.getSnapshot()?.timestamp ?? 0;
-    return { route, nowMs, text: route && JSON.stringify(shown(route, Math.max(nowMs, Date.now()))) };
+    return { route, text: route && JSON.stringify(shown(route, Date.now())) };
   };
-  return useNews({ subscribe: routes.subscribe, getSnapshot: read }, isSameText);
+  return useNews({ subscribe, getSnapshot: read }, isSameText).route;
 }
 
 const isSameText = (a: { text: string | null }, b: { text: string | null }) => a.text === b.text;

@@ -10,13 +10,11 @@ import { CATEGORY_ICON } from '../route/placeTexts';
 interface AtStopCardProps {
   /** Held at a stop. */
   route: RouteSnapshot;
-  /** Time of the shown position, UTC ms. */
-  nowMs: number;
   onEnd(): void;
 }
 
 /** At a stop: what comes next, and going on. */
-export function AtStopCard({ route, nowMs, onEnd }: AtStopCardProps) {
+export function AtStopCard({ route, onEnd }: AtStopCardProps) {
   const { t, language } = useT();
   const { ok } = usePalette();
   const { routes } = useRuntime();
@@ -27,7 +25,7 @@ export function AtStopCard({ route, nowMs, onEnd }: AtStopCardProps) {
       title={`${t('stopNext')}: ${nextTargetName(route, t)}`}
       lines={
         <>
-          <CardLine>{wayToNextTarget(route, nowMs, { t, language })}</CardLine>
+          <CardLine>{wayToNextTarget(route, Date.now(), { t, language })}</CardLine>
           <CardLine color={ok.c}>{t('stopGoOnSoon')}</CardLine>
         </>
       }
@@ -49,9 +47,7 @@ export function wayToNextTarget(
   const isStop = guidance?.nextStop != null;
   const metres = (isStop ? guidance.toStopM : guidance?.remainingM) ?? 0;
   const seconds = (isStop ? guidance.toStopS : guidance?.remainingS) ?? 0;
-  // The position of a standing car may be old, and an arrival in the past helps nobody.
-  const time = formatArrival(seconds, Math.max(nowMs, Date.now()));
-  const arrival = fill(t('arriveAt'), { time });
+  const arrival = fill(t('arriveAt'), { time: formatArrival(seconds, nowMs) });
   return [formatDistance(metres, language), formatDurationS(seconds, t), arrival].join(' · ');
 }
 

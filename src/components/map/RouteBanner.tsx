@@ -18,8 +18,6 @@ const DISC = 52;
 
 export interface RouteBannerProps {
   route: RouteSnapshot;
-  /** Time of the shown position, UTC ms. */
-  nowMs: number;
   onStop(): void;
   muted: boolean;
   /** Without it there is no voice button. */
@@ -29,11 +27,10 @@ export interface RouteBannerProps {
 }
 
 /** The route as the driver needs it just now, and the two buttons of a drive. */
-export function RouteBanner({ route, nowMs, onStop, muted, onToggleVoice, offPhone }: RouteBannerProps) {
+export function RouteBanner({ route, onStop, muted, onToggleVoice, offPhone }: RouteBannerProps) {
   const { t, language } = useT();
   const palette = usePalette();
-  // A position may be old, and an arrival in the past helps nobody.
-  const content = bannerContent(route, Math.max(nowMs, Date.now()), { t, language });
+  const content = bannerContent(route, Date.now(), { t, language });
   const { next, title, line, isWarning } = content;
   // A warning is read at full speed: it takes more lines rather than smaller letters.
   const lines = content.tone === 'warn' ? 4 : 2;

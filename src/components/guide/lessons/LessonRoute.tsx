@@ -148,7 +148,6 @@ export function LessonRoute() {
           <Appear from="top" style={overMap.top}>
             <RouteBanner
               route={route.snapshot}
-              nowMs={route.nowMs}
               muted={muted}
               onStop={stop}
               onToggleVoice={() => {

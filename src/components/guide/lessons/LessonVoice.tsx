@@ -44,7 +44,6 @@ export function LessonVoice() {
         <View style={overMap.top}>
           <RouteBanner
             route={route.snapshot}
-            nowMs={route.nowMs}
             muted={muted}
             offPhone={offPhone}
             onStop={() => {}}

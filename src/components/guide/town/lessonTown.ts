@@ -99,8 +99,6 @@ export interface TownRoute {
   snapshot: RouteSnapshot;
   /** The route as the path of a drawing; empty when there is none. */
   path: string;
-  /** When it was planned. */
-  nowMs: number;
 }
 
 /** Plans as on a real drive, for a car that stands facing so many degrees clockwise from north. */
@@ -108,16 +106,14 @@ export function plan(from: Point, to: Point, headingDeg: number, planId: number)
   const destination = toCoordinate(to);
   const start = { ...toCoordinate(from), headingRad: rad(headingDeg) };
   const result = planRoute(townGraph, townFrame, start, destination);
-  const nowMs = Date.now();
   const route = { destination, stops: [], planId, planReason: 'new' as const, replanning: false };
   if (result.status === 'failed') {
-    return { snapshot: { ...route, status: 'failed', failure: result.reason }, path: '', nowMs };
+    return { snapshot: { ...route, status: 'failed', failure: result.reason }, path: '' };
   }
   const maneuvers = routeManeuvers(townGraph, result.plan);
   return {
     snapshot: { ...route, status: 'active', plan: result.plan, maneuvers },
     path: result.plan.coordinates.map(pathStep).join(' '),
-    nowMs,
   };
 }
 
