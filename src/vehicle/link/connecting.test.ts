@@ -129,7 +129,13 @@ test('several remembered adapters are tried in turn until one answers', async ()
   const tryingSinceMs = time.nowMs();
   void link.autoConnect(['emulator']);
   expect(await link.autoConnect()).toBe(true);
-  await time.run(39_000);
+  const seen = new Set<string>();
+  for (let ms = 0; ms < 39_000; ms += 100) {
+    await time.run(100);
+    seen.add(link.getSnapshot().link);
+  }
+  // Screens would flicker if the search seemed over between two adapters.
+  expect([...seen]).toEqual(['connecting']);
   expect(told()).toEqual([
     'connect: OBD B',
     'disconnect',
@@ -209,6 +215,29 @@ test.each([
   faults.clear();
   await settle(link.autoConnect());
   expect(link.getSnapshot()).toMatchObject({ link: 'polling', error: null });
+});
+
+test('Bluetooth that is off is told in mid-drive and at the start, and the car is back a second after it is on', async () => {
+  const { link, time, settle, adapters, faults } = garage();
+  for (const id of ['B', 'A']) await settle(link.connect(id));
+  const off = Object.assign(new Error('off'), { code: 'bluetooth-off' });
+  const switchOff = () => {
+    for (const id of ['A', 'B']) faults.set(id, off);
+  };
+  switchOff();
+  adapters.get('A')!.dropLink();
+  await time.run(300_000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'reconnecting', error: { code: 'bluetooth-off' } });
+  // With the ignition off by now, nothing else would take the word back.
+  adapters.get('A')!.setVehicle({ ignition: false });
+  faults.clear();
+  await time.run(5000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'standby', error: null });
+
+  await settle(link.disconnect());
+  switchOff();
+  await settle(link.autoConnect());
+  expect(link.getSnapshot()).toMatchObject({ link: 'error', error: { code: 'bluetooth-off' } });
 });
 
 test('cars are known by their VIN, and by their protocol while it is not read', async () => {

@@ -5,7 +5,7 @@ import type { EngineStateMachine } from '../obd/engineState';
 import type { DeviceIdentity, DeviceList } from './devices';
 import type { LinkFeed } from './feed';
 import { type Line, LinkRun } from './line';
-import type { LinkErrorCode } from './linkSnapshot';
+import type { LinkError, LinkErrorCode } from './linkSnapshot';
 import type { LinkMemory, RememberedAdapter } from './memory';
 import { isOwnDoing, ProbeFailedError, type SessionRunner } from './sessionRunner';
 
@@ -108,18 +108,13 @@ export class Connecting {
   onFailure(gen: number, failure: unknown): void {
     const { feed, line } = this.deps;
     if (isOwnDoing(failure) || gen !== line.gen) return;
-    const message = failure instanceof Error ? failure.message : String(failure);
+    const error = linkErrorOf(failure);
     if (line.reconnecting === gen) {
-      feed.event('failed-while-reconnecting', message);
+      feed.event('failed-while-reconnecting', error.message);
       return;
     }
-    const nativeCode = (failure as { code?: string } | null)?.code;
-    const code = NATIVE_CODES.find(known => known === nativeCode);
-    const error = code
-      ? { code, message }
-      : { code: 'other' as const, message, ...(nativeCode !== undefined && { nativeCode }) };
     feed.update({ link: 'error', error });
-    feed.event('error', message);
+    feed.event('error', error.message);
   }
 
   /** A later call of `open` or `close` wins: the earlier one stops at its next step. */
@@ -159,20 +154,20 @@ export class Connecting {
     try {
       connected = await this.reach(transport, options);
     } catch (error) {
-      if (options.windowMs === undefined || gen !== line.gen) {
+      if (options.windowMs === undefined || gen !== line.gen || isBluetoothTrouble(linkErrorOf(error))) {
         this.onFailure(gen, error);
         return 'stopped';
       }
       connected = null;
     }
     if (gen !== line.gen) return 'stopped';
-    if (!connected) return (await this.close()) === null ? 'stopped' : 'unreachable';
+    if (!connected) return this.letGo();
     try {
       const retries = options.wait ? 'likely' : 'none';
       await runner.run(this.startRun(gen, transport), connected, device, retries);
     } catch (error) {
       if (error instanceof ProbeFailedError && gen === line.gen) {
-        if (options.windowMs !== undefined) return (await this.close()) === null ? 'stopped' : 'unreachable';
+        if (options.windowMs !== undefined) return this.letGo();
         await this.reconnect(gen);
       } else {
         this.onFailure(gen, error);
@@ -198,20 +193,30 @@ export class Connecting {
 
   /** Gives the new generation, or null when a later call took over while this one waited. */
   private async close(): Promise<number | null> {
-    const { feed, line, clock, engine } = this.deps;
+    const { feed, clock, engine } = this.deps;
+    const gen = await this.release();
+    if (gen !== null && feed.snapshot.activeDeviceId !== null) {
+      this.device = null;
+      engine.reset(clock.nowUs());
+      feed.update({ link: 'idle', activeDeviceId: null, stats: null, protocolSearch: false });
+    }
+    return gen;
+  }
+
+  /** The next adapter's turn comes soon: until then the snapshot stays, and screens don't flicker. */
+  private async letGo(): Promise<OpenOutcome> {
+    return (await this.release()) === null ? 'stopped' : 'unreachable';
+  }
+
+  private async release(): Promise<number | null> {
+    const { feed, line } = this.deps;
     const gen = ++line.gen;
     if (line.transport || line.run || feed.snapshot.activeDeviceId !== null) {
       await line.endRun();
       this.releaseTransport();
     }
     await this.released;
-    if (gen !== line.gen) return null;
-    if (feed.snapshot.activeDeviceId !== null) {
-      this.device = null;
-      engine.reset(clock.nowUs());
-      feed.update({ link: 'idle', activeDeviceId: null, stats: null, protocolSearch: false });
-    }
-    return gen;
+    return gen === line.gen ? gen : null;
   }
 
   private releaseTransport(): void {
@@ -276,6 +281,7 @@ export class Connecting {
           const connected = await transport.connect();
           if (gen !== line.gen) return;
           feed.event('link-restored');
+          feed.update({ error: null });
           const run = this.startRun(gen, transport);
           await runner.run(run, connected, device, 'all');
           // The link may be lost with the very first poll.
@@ -285,8 +291,14 @@ export class Connecting {
           // The link dropped again during the run: the adapter is near, so there is nothing to wait for.
           if (isOwnDoing(error)) continue;
           await line.endRun();
+          const known = linkErrorOf(error);
+          const isPhones = isBluetoothTrouble(known);
+          if (isPhones) feed.update({ error: known });
           await clock.sleep(delayMs);
-          delayMs = Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
+          // The driver who has just switched Bluetooth on again is not to wait.
+          delayMs = isPhones
+            ? RECONNECT_DELAY_MS.first
+            : Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
         }
       }
     } finally {
@@ -312,4 +324,16 @@ export class Connecting {
     else if (shadow) shadow.onText(text, rxUs);
     else this.deps.feed.event('unsolicited', quoteShape(text), text, rxUs);
   }
+}
+
+function linkErrorOf(failure: unknown): LinkError & { message: string } {
+  const message = failure instanceof Error ? failure.message : String(failure);
+  const nativeCode = (failure as { code?: string } | null)?.code;
+  const code = NATIVE_CODES.find(known => known === nativeCode);
+  return code ? { code, message } : { code: 'other', message, ...(nativeCode !== undefined && { nativeCode }) };
+}
+
+/** The phone's Bluetooth is off or forbidden: no adapter can be reached until the driver changes that. */
+function isBluetoothTrouble({ code }: LinkError): boolean {
+  return code === 'bluetooth-off' || code === 'bluetooth-unauthorized';
 }
