@@ -35,8 +35,9 @@ export class PickedDevices {
 
   readonly state = (): BluetoothState => {
     if (!this.bluetooth) return 'unsupported';
-    if (!this.available) return 'poweredOff';
-    return this.known.size > 0 ? 'poweredOn' : 'notDetermined';
+    // First: nobody may connect to a device that the page may not use, and the browser asks only after a tap.
+    if (this.known.size === 0) return 'notDetermined';
+    return this.available ? 'poweredOn' : 'poweredOff';
   };
 
   /** Asks the browser again which devices the page may use. */

@@ -163,6 +163,13 @@ test('where a device has several serial services, the one that answers is taken'
   expect([adapter.uuid, events]).toEqual(['fff0', []]);
 });
 
+test('without a device that the page may use, nothing connects by itself, with Bluetooth off either', async () => {
+  const { link, bluetooth } = createBrowser();
+  bluetooth.available = false;
+  await link.initialize('');
+  expect(link.getBluetoothState()).toBe('notDetermined');
+});
+
 test('says what keeps it from connecting', async () => {
   const { link, bluetooth, gatt, services } = createBrowser();
   bluetooth.requestDevice.mockRejectedValueOnce(new DOMException('no tap', 'SecurityError'));
