@@ -33,6 +33,7 @@ test.each([
 });
 
 test.each<[TextKey, ...TextKey[]]>([
+  ['adapterUnknown', 'copyGattDump'],
   ['appUpdateInstallNote', 'appUpdateInstall'],
   ['appUpdateAltStoreNote', 'appUpdateOpenAltStore'],
   ['buildings3dNote', 'buildings3dPhone'],

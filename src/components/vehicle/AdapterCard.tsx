@@ -16,6 +16,7 @@ import { carRows, linkErrorText } from './carTexts';
 interface AdapterCardProps {
   /** The first of the adapters that the app may connect by itself. */
   remembered?: LinkDevice;
+  /** After a failure: to try again. */
   onConnect(): void;
 }
 
@@ -66,7 +67,8 @@ function LinkAction({ canConnect, onConnect }: { canConnect: boolean; onConnect(
   const { link } = useRuntime();
   const { activeDeviceId, link: state } = useVehicleLinkSnapshot();
   const isSearching = useAdapterStatus() === 'searching';
-  if (activeDeviceId !== null) {
+  const hasFailed = activeDeviceId !== null && state === 'error';
+  if (activeDeviceId !== null && !hasFailed) {
     const isReaching = state === 'connecting' || state === 'reconnecting';
     const disconnect = () => void link.disconnect();
     return (
@@ -79,7 +81,7 @@ function LinkAction({ canConnect, onConnect }: { canConnect: boolean; onConnect(
       />
     );
   }
-  if (!canConnect) return null;
+  if (!canConnect && !hasFailed) return null;
   return (
     <ScreenAction
       compact

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useT } from '../../i18n/provider';
 import { showAlert } from '../../platform/dialogs';
+import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { useScreens } from '../../platform/screens';
 import { shareText } from '../../platform/share';
 import { useDevSettings, useRuntime, useVehicleLinkSnapshot } from '../../providers/runtime';
@@ -28,36 +29,41 @@ export function VehicleScreen() {
 function CarDetails() {
   const { t } = useT();
   const { link } = useRuntime();
-  const { devices, activeDeviceId, error } = useVehicleLinkSnapshot();
+  const { link: state, devices, activeDeviceId, error } = useVehicleLinkSnapshot();
   const { showEmulators } = useDevSettings();
   const [isChanging, setChanging] = useState(false);
   // Nobody but a developer wants to find a made-up drive behind "Connect".
   const offered = devices.filter(({ transport }) => showEmulators || transport !== 'emulator');
+  const remembered = offered.find(({ rank }) => rank === 'remembered');
   const gattDump = gattDumpOf(error);
 
-  const connect = ({ id }: LinkDevice) => {
+  const connect = (id: string) => {
     setChanging(false);
     releaseUpdaterHold();
     void link.connect(id);
   };
+  const connectAgain = () => {
+    if (activeDeviceId !== null) return connect(activeDeviceId);
+    releaseUpdaterHold();
+    // The browser lets the driver choose one device for each tap, so that several can't be tried in turn.
+    if (remembered && vehicleLink.getBluetoothState() === 'notDetermined') {
+      void link.connect(remembered.id, { wait: true });
+    } else {
+      void link.autoConnect(showEmulators ? [] : ['emulator']);
+    }
+  };
   const choose = (device: LinkDevice) => {
-    if (device.id === activeDeviceId) return;
-    if (device.rank !== 'unknown' && device.rank !== 'non-elm') return connect(device);
+    if (device.id === activeDeviceId && state !== 'error') return;
+    if (device.rank !== 'unknown' && device.rank !== 'non-elm') return connect(device.id);
     showAlert(device.name ?? device.id, t('tryAnyway'), [
       { text: t('no'), style: 'cancel' },
-      { text: t('yes'), onPress: () => connect(device) },
+      { text: t('yes'), onPress: () => connect(device.id) },
     ]);
   };
 
   return (
     <>
-      <AdapterCard
-        remembered={offered.find(({ rank }) => rank === 'remembered')}
-        onConnect={() => {
-          releaseUpdaterHold();
-          void link.autoConnect(showEmulators ? [] : ['emulator']);
-        }}
-      />
+      <AdapterCard remembered={remembered} onConnect={connectAgain} />
       {gattDump && (
         <ScreenAction secondary labelKey="copyGattDump" onPress={() => void shareText(gattDump)} />
       )}

@@ -41,10 +41,12 @@ it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
 
 it.each<[LinkError, string]>([
   [{ code: 'adapter-silent', message: 'no answer to the reset' }, en.adapterSilent],
-  [{ code: 'not-elm327', message: 'probe failed at ATI' }, 'not-elm327: probe failed at ATI'],
-  [{ code: 'device-not-found' }, 'device-not-found'],
-  [{ code: 'other', message: '[{"uuid":"1800"}]' }, 'other'],
-  [{ code: 'no-uart-service', message: '[{"uuid":"1800"}]' }, 'no-uart-service'],
+  [{ code: 'not-elm327', message: 'probe failed at ATI' }, en.adapterStrange],
+  [{ code: 'device-not-found' }, en.adapterUnreachable],
+  [{ code: 'other', message: 'no connection in 15 s', nativeCode: 'timeout' }, en.adapterUnreachable],
+  [{ code: 'other', message: 'GATT error 133' }, 'other: GATT error 133'],
+  [{ code: 'other', message: '[{"uuid":"1800"}]' }, en.adapterUnknown],
+  [{ code: 'no-uart-service', message: '[{"uuid":"1800"}]' }, en.adapterUnknown],
 ])('explains the error %j', (error, text) => {
   expect(linkErrorText(error, t)).toBe(text);
   expect(gattDumpOf(error)).toBe(error.message?.includes('uuid') ? error.message : null);

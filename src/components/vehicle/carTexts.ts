@@ -75,15 +75,21 @@ export function speedFromText(
 }
 
 const KNOWN_ERRORS: Partial<Record<LinkError['code'], TextKey>> = {
+  'device-not-found': 'adapterUnreachable',
+  'no-uart-service': 'adapterUnknown',
+  'not-elm327': 'adapterStrange',
+  'no-speed-pid': 'carTellsNoSpeed',
   'adapter-silent': 'adapterSilent',
   'bluetooth-off': 'bluetoothOff',
   'bluetooth-unauthorized': 'bluetoothDenied',
 };
 
 export function linkErrorText(error: LinkError, t: Translate): string {
+  if (gattDumpOf(error)) return t('adapterUnknown');
+  if (error.nativeCode === 'timeout') return t('adapterUnreachable');
   const known = KNOWN_ERRORS[error.code];
   if (known) return t(known);
-  return error.message && !gattDumpOf(error) ? `${error.code}: ${error.message}` : error.code;
+  return error.message ? `${error.code}: ${error.message}` : error.code;
 }
 
 /** The Bluetooth services of an adapter that no profile fits, for its drivers to send in. */

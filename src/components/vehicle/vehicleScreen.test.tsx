@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { driveProfileNext } from '../../devtools/emulator/drivingEmulator';
 import { en } from '../../i18n/strings';
 import { fake as dialogs } from '../../platform/dialogs.memory';
+import { kvStore } from '../../platform/kvStore';
 import { fake as bluetooth } from '../../platform/modules/vehicleLink.memory';
 import { fake as screens } from '../../platform/screens.memory';
 import { getRuntime } from '../../services/runtime/appRuntime';
@@ -78,6 +79,32 @@ test('asks before it tries a device that looks like no adapter', async () => {
   dialogs.press(en.yes);
   await pass(100);
   expect(linkState().activeDeviceId).toBe('ble:9');
+});
+
+test('an adapter that could not be reached is explained, and tried again with one press', async () => {
+  await openScreen(VehicleScreen);
+  const devices = [{ id: 'ble:OBDII', name: 'OBDII', serviceUuids: ['FFF0'], seenUs: 1 }];
+  act(() => bluetooth.emit('onScanBatch', { devices }));
+  bluetooth.onConnect = async () => {
+    throw Object.assign(new Error('no connection in 15 s'), { code: 'timeout' });
+  };
+  await press(/^OBDII/);
+  screen.getByText(en.adapterUnreachable);
+  plugInKnownAdapter();
+  await press(en.connect);
+  await pass(20_000);
+  expect([linkState().link, screen.queryByText(en.adapterUnreachable)]).toEqual(['polling', null]);
+});
+
+test('asks the browser for one adapter at a time', async () => {
+  const known = ['A', 'B'].map(id => ({ id, transport: 'ble', name: id, lastVerifiedAt: 1 }));
+  kvStore.setJson('vehicleLink.adapters', known);
+  bluetooth.state = 'notDetermined';
+  bluetooth.onConnect = () => new Promise(() => {});
+  await openScreen(VehicleScreen);
+  await press(en.connect);
+  await pass(20_000);
+  expect(bluetooth.connectRequests.map(({ id }) => id)).toEqual(['A']);
 });
 
 test('says where adapters can be used, in a browser that has no Bluetooth', async () => {

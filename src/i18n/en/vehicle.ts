@@ -12,6 +12,14 @@ export const vehicleEn = {
     'Don’t see yours? Tap New adapter, pair it in Bluetooth settings (PIN 1234 or 0000), then come back.',
   adapterSilent:
     "The adapter doesn't answer. It may be connected to another phone: close the app there, or turn off its Bluetooth. Otherwise unplug the adapter for a few seconds.",
+  adapterUnreachable:
+    'The adapter can’t be reached. Plug it in and switch the ignition on. If another phone uses it, close the app there.',
+  adapterStrange:
+    'This device doesn’t answer like an OBD adapter. Unplug the adapter for a few seconds and connect again, or choose another device.',
+  adapterUnknown:
+    'Vurov can’t talk to this device yet. If it’s an OBD adapter, tap “Share GATT dump” and send the text to us.',
+  carTellsNoSpeed:
+    'This car doesn’t tell its speed through the OBD port, so the adapter can’t help. Vurov works without it.',
   bluetoothOff: 'Bluetooth is off. Turn it on: the adapter connects again by itself.',
   bluetoothDenied: 'The app isn’t allowed to use Bluetooth. Allow it in the phone’s settings.',
   mfiNotFound:

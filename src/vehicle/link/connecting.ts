@@ -296,9 +296,7 @@ export class Connecting {
           if (isPhones) feed.update({ error: known });
           await clock.sleep(delayMs);
           // The driver who has just switched Bluetooth on again is not to wait.
-          delayMs = isPhones
-            ? RECONNECT_DELAY_MS.first
-            : Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
+          delayMs = isPhones ? RECONNECT_DELAY_MS.first : Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
         }
       }
     } finally {
@@ -330,7 +328,9 @@ function linkErrorOf(failure: unknown): LinkError & { message: string } {
   const message = failure instanceof Error ? failure.message : String(failure);
   const nativeCode = (failure as { code?: string } | null)?.code;
   const code = NATIVE_CODES.find(known => known === nativeCode);
-  return code ? { code, message } : { code: 'other', message, ...(nativeCode !== undefined && { nativeCode }) };
+  return code
+    ? { code, message }
+    : { code: 'other', message, ...(nativeCode !== undefined && { nativeCode }) };
 }
 
 /** The phone's Bluetooth is off or forbidden: no adapter can be reached until the driver changes that. */
