@@ -1,11 +1,9 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { fake as appNotice } from '../../platform/modules/appNotice.memory';
-import { observable } from '../../platform/observable';
 import { type Kept, until } from '../offline-map/testing/app';
 import { contents, makeRelease, type Release } from '../offline-map/testing/mapServer';
-import { fakeSource } from '../testing/fakeSource';
+import { idleDriver } from './testing/idleDriver';
 import { newBuild, startUpdatesApp } from './testing/updatesApp';
-import type { UpdateActivity } from './updateCenter';
 
 const HOUR_MS = 3_600_000;
 
@@ -33,13 +31,7 @@ function startCenter({ kept, metered = false }: { kept?: Kept; metered?: boolean
     showUpdateNotice: (...[, , , link]) => notices.push(link) > 0,
     cancelUpdateNotice: () => void notices.push('cancelled'),
   });
-  const activity = {
-    recorder: fakeSource<ReturnType<UpdateActivity['recorder']['getSnapshot']>>({ state: 'idle' }),
-    routes: fakeSource<object | null>(null),
-    link: fakeSource({ link: 'idle' as const }),
-    position: fakeSource({ source: 'fused' as const, speedMps: 0 }),
-    carScreen: observable(false),
-  };
+  const activity = idleDriver();
   return { ...app, notices, activity, start: () => app.center.startUpdateCenter(activity) };
 }
 
@@ -134,7 +126,9 @@ test('a newer map is remembered without a network, and comes when it costs nothi
 test('the app restarts into a new script when the last trip has ended and nobody looks', async () => {
   const { center, appState, activity, script, start } = startCenter();
   start();
-  center.setJsReady('next', 'Better');
+  script.offer({ updateId: 'next', message: 'Better' });
+  await center.checkForUpdates('manual');
+  script.calls.length = 0;
   activity.recorder.set({ state: 'recording' });
   appState.fake.set('background');
   await vi.advanceTimersByTimeAsync(HOUR_MS);

@@ -141,13 +141,6 @@ export class UpdateCenter {
     this.store.remember({ snoozed: { ...Object.fromEntries(waiting), [key]: now + SNOOZE_MS } });
   };
 
-  /** The downloaded script update that waits for a restart; null for both when there is none. */
-  readonly setJsReady = (id: string | null, message: string | null): void => {
-    const { found, jsMessage } = this.store.getUpdateCenter();
-    if (found.js === id && jsMessage === message) return;
-    this.store.show({ found: { ...found, js: id }, jsMessage: message });
-  };
-
   /** Tells the head of every trip file which updates wait. */
   readonly waitingUpdateInfo = (): { upd_build: string; upd_js: string } => ({
     upd_build: this.store.remembered().waitingBuild ?? '',
@@ -228,10 +221,13 @@ export class UpdateCenter {
     this.map.refreshMap({ start: unmetered });
   }
 
+  /** Shows the downloaded script update that waits for a restart. */
   private followScript(): void {
     const { pending, downloaded } = updates.getState();
-    const ready = pending ? downloaded : null;
-    this.setJsReady(ready?.updateId ?? null, ready?.message ?? null);
+    const { updateId = null, message = null } = (pending && downloaded) || {};
+    const { found, jsMessage } = this.store.getUpdateCenter();
+    if (found.js === updateId && jsMessage === message) return;
+    this.store.show({ found: { ...found, js: updateId }, jsMessage: message });
   }
 
   private followAppState(state: AppState): void {
@@ -281,8 +277,7 @@ export class UpdateCenter {
 /** The app's own, which everything below is bound to. */
 const updateCenter = new UpdateCenter();
 
-export const { startUpdateCenter, checkForUpdates, getSnoozed, snooze, setJsReady, waitingUpdateInfo } =
-  updateCenter;
+export const { startUpdateCenter, checkForUpdates, getSnoozed, snooze, waitingUpdateInfo } = updateCenter;
 export const { getUpdateCenter, subscribeUpdateCenter, useUpdateCenter, useUpdateBadges } =
   updateCenter.store;
 export const { downloadMapUpdate, skipMap } = updateCenter.map;
