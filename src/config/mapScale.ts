@@ -1,8 +1,5 @@
 import { rad } from '../nav/geo/angle';
-
-const EQUATOR_M = 40_075_016.686;
-/** Points that the world is wide at zoom 0. */
-export const WORLD_PT = 512;
+import { EQUATOR_M, WORLD_PT } from '../platform/map/mercator';
 
 /** Metres of ground under one point of the screen. */
 export function metresPerPoint(lat: number, zoom: number): number {

@@ -17,6 +17,7 @@ import type {
   MapViewHandle,
   MapViewProps,
 } from './map';
+import { WORLD_PT } from './map/mercator';
 import { inPageOrder } from './map/overlays';
 import { type DeclaredLayer, type Layer, stackLayers } from './map/stack';
 
@@ -26,8 +27,6 @@ export type { FakeMap };
 type Look = Required<Omit<MapRegion, 'bounds' | 'byUser'>>;
 
 const EASE_MS = 300;
-/** Points that the world is wide at zoom 0. */
-const WORLD_PT = 512;
 
 /** A map on the screen, as a test sees and touches it. Its picture lies north up, seen from above. */
 class FakeMap {

@@ -1,6 +1,7 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { radians } from '../degrees';
-import { type Look, mercatorY } from './follow';
+import type { Look } from './follow';
+import { mercatorY, WORLD_PT } from './mercator';
 
 const FRAME_MS = 1000 / 60;
 /** Labels come and go with the pictures. */
@@ -13,7 +14,6 @@ const FARTHEST_PT = 5;
 const MOST_BARE_PT = 3;
 /** A picture that moves by less in each frame of the screen moves in every second one only: the graphics rest, too. */
 const UNSEEN_PT = 0.8;
-const WORLD_PT = 512;
 
 /** The last picture of the map, which goes along with the camera until the next one is drawn. */
 export interface Drift {

@@ -1,3 +1,4 @@
+import { latitudeAt, mercatorY } from './mercator';
 import { between, turnDeg } from './puckMotion';
 import type { LatLon, Tracking } from './types';
 
@@ -77,6 +78,3 @@ function wayOfPlace(way: number, zoomChange: number): number {
   const growth = 2 ** Math.max(-1, Math.min(1, zoomChange));
   return Math.min(1, way * growth ** (1 - way));
 }
-
-export const mercatorY = (lat: number) => Math.log(Math.tan(Math.PI / 4 + (lat * Math.PI) / 360));
-const latitudeAt = (y: number) => (360 / Math.PI) * Math.atan(Math.exp(y)) - 90;

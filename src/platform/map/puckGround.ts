@@ -1,10 +1,7 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { radians } from '../degrees';
-import { mercatorY } from './follow';
+import { EQUATOR_M, mercatorY, WORLD_PT } from './mercator';
 import type { LatLon } from './types';
-
-const EQUATOR_M = 40_075_016.686;
-const TILE_PX = 512;
 
 /** How the camera sees the ground around a place. */
 export interface Ground {
@@ -17,7 +14,7 @@ export interface Ground {
 export function groundAt(map: MapLibreMap, place: LatLon, at: { x: number; y: number }): Ground {
   const middle = map.getCenter();
   const pin = map.project(middle);
-  const worldPx = TILE_PX * 2 ** map.getZoom();
+  const worldPx = WORLD_PT * 2 ** map.getZoom();
   const east = ((place.lon - middle.lng) / 360) * worldPx;
   const south = ((mercatorY(middle.lat) - mercatorY(place.lat)) / (2 * Math.PI)) * worldPx;
   const turn = radians(map.getBearing());

@@ -1,7 +1,7 @@
-import { WORLD_PT } from '../../../config/mapScale';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { Insets } from '../../../platform/display';
 import type { Bounds } from '../../../platform/map';
+import { latitudeAt, mercatorY, WORLD_PT } from '../../../platform/map/mercator';
 
 /** How far the driver may shift the zooms at which the camera follows. */
 export const FOLLOW_ZOOM_SHIFT = { min: -4, max: 2 };
@@ -87,6 +87,3 @@ export function zoomedCenter(center: LatLon, focus: LatLon | null, factor: numbe
 export function shiftedFollowZoom(shift: number, delta: number): number {
   return Math.min(FOLLOW_ZOOM_SHIFT.max, Math.max(FOLLOW_ZOOM_SHIFT.min, shift + delta));
 }
-
-const mercatorY = (lat: number) => Math.log(Math.tan(Math.PI / 4 + (lat * Math.PI) / 360));
-const latitudeAt = (y: number) => (360 / Math.PI) * Math.atan(Math.exp(y)) - 90;
