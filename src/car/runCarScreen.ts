@@ -7,7 +7,7 @@ import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import type { Place } from '../nav/search/place';
 import { onAppState } from '../platform/appState';
-import type { Unsubscribe } from '../platform/emitter';
+import { every } from '../platform/every';
 import { androidAuto, type CarScreen, carPlay } from '../platform/modules/carScreen';
 import { reports } from '../platform/reports';
 import { places } from '../providers/places';
@@ -192,9 +192,4 @@ function streetAt(point: LatLon, language: Language): string | null {
     console.warn(`street name: ${(error as Error).message}`);
     return null;
   }
-}
-
-function every(ms: number, run: () => void): Unsubscribe {
-  const timer = setInterval(run, ms);
-  return () => clearInterval(timer);
 }

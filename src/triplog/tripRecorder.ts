@@ -1,4 +1,5 @@
 import { Emitter } from '../platform/emitter';
+import { every as repeat } from '../platform/every';
 import type { Uri } from '../platform/files';
 import type { KvStore } from '../platform/kvStore';
 import type { LinkSnapshot } from '../vehicle/link/linkSnapshot';
@@ -139,7 +140,7 @@ export class TripRecorder {
 
   start(): void {
     if (this.unsubscribers.length > 0) return;
-    const { link, sensors, every = everyMs } = this.deps;
+    const { link, sensors, every = repeat } = this.deps;
     this.unsubscribers = [
       link.subscribe(() => this.onLinkSnapshot()),
       link.onEngineState((state, tUs) => this.onEngine(state, tUs)),
@@ -494,9 +495,4 @@ export class TripRecorder {
     };
     this.changes.emit();
   }
-}
-
-function everyMs(ms: number, run: () => void): () => void {
-  const timer = setInterval(run, ms);
-  return () => clearInterval(timer);
 }

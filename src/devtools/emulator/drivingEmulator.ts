@@ -1,4 +1,5 @@
 import { rad } from '../../nav/geo/angle';
+import { every } from '../../platform/every';
 import { observable } from '../../platform/observable';
 import type { Clock } from '../../vehicle/linkClock';
 import { Elm327Emulator } from './adapter';
@@ -45,13 +46,7 @@ export interface WallClock {
   every(ms: number, run: () => void): () => void;
 }
 
-const systemWallClock: WallClock = {
-  nowMs: Date.now,
-  every: (ms, run) => {
-    const timer = setInterval(run, ms);
-    return () => clearInterval(timer);
-  },
-};
+const systemWallClock: WallClock = { nowMs: Date.now, every };
 
 /** The drive every later connect takes, until the next one is set. */
 const nextDrive = observable<{

@@ -1,5 +1,6 @@
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { InstalledCameras } from '../../../nav/speed/cameraSource';
+import { every } from '../../../platform/every';
 import type { PermissionAnswer } from '../../../platform/permissions';
 import type { MapMatchRow, NavEstimateRow } from '../../../triplog/rows';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
@@ -58,10 +59,7 @@ const DEFAULTS: Pick<CompleteDeps, Defaulted> = {
   sharesPosition: () => false,
   longTasks: { label: <Result>(_: string, work: () => Result) => work(), endDrive: () => null },
   nowMs: () => Date.now(),
-  every: (ms: number, run: () => void) => {
-    const timer = setInterval(run, ms);
-    return () => clearInterval(timer);
-  },
+  every,
 };
 
 export function withDefaults(deps: NavigatorServiceDeps): CompleteDeps {
