@@ -7,6 +7,7 @@ export class NavigatorNotes {
   private mapMatchState: MapMatchState = 'off';
   private doubtM: number | undefined;
   private road = { heading: 0, position: 0 };
+  private toldUnsaved = false;
 
   constructor(private readonly note: (text: string) => void) {}
 
@@ -16,6 +17,7 @@ export class NavigatorNotes {
     this.mapMatchState = 'off';
     this.doubtM = undefined;
     this.road = { heading: 0, position: 0 };
+    this.toldUnsaved = false;
   }
 
   fixOutcome({ integrity, integrityDetail, errorM }: FixOutcome, { hAccM }: { hAccM: number }): void {
@@ -48,6 +50,11 @@ export class NavigatorNotes {
     } else if (before !== undefined && doubtM === undefined) {
       this.note('nav position doubt cleared: a fix agrees with the dead reckoning again');
     }
+  }
+
+  unsavedPose(reason: string): void {
+    if (!this.toldUnsaved) this.note(`nav parked pose not saved: ${reason}`);
+    this.toldUnsaved = true;
   }
 
   /** At the end of a drive: how often the roads corrected dead reckoning. */

@@ -82,7 +82,7 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
   const wasSilent = nowUs - arrived.speedUs >= SILENCE_US;
   arrived.speedUs = sample.tUs;
   if (sample.source === 'can') arrived.canUs = nowUs;
-  if (wasSilent && run.pose.keptForCar && host.nav) {
+  if (wasSilent && run.pose.isKept && host.nav) {
     deps.note('nav restart: the car answers again, from the parked pose kept for it');
     createNavigator(s);
   }
@@ -95,7 +95,7 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
       deps.note('nav manual position released: the car drives');
     }
   }
-  if (run.pose.openedParked) hearFirstWord(s);
+  if (run.pose.opening) hearFirstWord(s);
   if (isPhoneInCar(s)) arrived.inUseUs = sample.tUs;
   s.queue.add({ tUs: sample.tUs, obd: toNavSpeed(sample) });
 }
@@ -111,7 +111,7 @@ export function onEngine(s: PositionState, state: EngineState): void {
   const { deps, run, host } = s;
   setEngine(s, state);
   host.setEngine(state);
-  if (state === 'engine-running' && run.pose.keptForCar && host.nav) {
+  if (state === 'engine-running' && run.pose.isKept && host.nav) {
     deps.note('nav restart: the engine starts, from the parked pose kept for it');
     createNavigator(s);
   }

@@ -4,7 +4,7 @@ import { UNKNOWN_CAR } from '../../../vehicle/link/linkSnapshot';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { nameCar, noteStorage, saveCalibration, takeCar } from './carMemory';
 import { newRun, type PositionState } from './state';
-import { forgetPoseDoubt, saveDrivePose, startFromStoredPose } from './storedPoses';
+import { saveDrivePose, startFromStoredPose } from './storedPoses';
 
 /** Of a placing and a newer parked pose farther apart than this, the parked pose is right. */
 const SAME_PLACE_M = 15;
@@ -89,7 +89,7 @@ export function applyPlacing(s: PositionState): void {
     headingSigmaRad: USER_HEADING_SIGMA_RAD,
   });
   s.hold.setApplied(true);
-  forgetPoseDoubt(s);
+  s.run.pose.replaced();
 }
 
 function startFromPlacing(s: PositionState, car: string | null): boolean {

@@ -5,8 +5,9 @@ import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { type PhoneEstimate, PhoneNavigator } from '../phoneOnly/phoneNavigator';
+import { widened } from './carriedPose';
 import { carAnswers, carOf, type PositionState } from './state';
-import { isMoving, storePose, widened } from './storedPoses';
+import { isMoving, storePose } from './storedPoses';
 
 /** Stands for the car where none is known. */
 export const PHONE_CAR = 'phone';

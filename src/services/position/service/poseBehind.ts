@@ -14,12 +14,12 @@ const MOST_STOOD_S = 3;
  */
 export function hearFirstWord(s: PositionState): void {
   const { deps, run, motion, arrived } = s;
-  const { openedParked, status } = run.pose;
-  run.pose.openedParked = null;
-  if (!openedParked || !arrived.isDriving || status !== 'unverified') return;
+  const { opening, status } = run.pose;
+  run.pose.carSpoke();
+  if (!opening || !arrived.isDriving || status !== 'unverified') return;
   const nowUs = deps.nowUs();
   const felt = motion.until(nowUs);
-  const { tUs, motion: then } = openedParked;
+  const { tUs, motion: then } = opening;
   const drivenS = feltDrivenS(then, felt);
   const stoodS = (nowUs - tUs) / 1e6 - drivenS - (felt.carriedS - then.carriedS);
   if (drivenS < LEAST_DRIVEN_S || stoodS > MOST_STOOD_S) return;

@@ -15,13 +15,12 @@ export function doubtBySatellites(
 ): void {
   const { pose } = s.run;
   // Of a silent car the dot says nothing, so there is nothing to ask.
-  if (integrity === 'far' && pose.startedParked && pose.status === 'unverified' && carAnswers(s)) {
-    if (!pose.question) {
-      s.deps.note(`nav parked pose doubted: satellites ${Math.round(errorM)} m away, asking the driver`);
-    }
-    pose.question = { distanceM: errorM, bySatellites: true };
+  if (integrity === 'far' && pose.wasParked && pose.status === 'unverified' && carAnswers(s)) {
+    const isNews = pose.doubted({ distanceM: errorM, bySatellites: true });
+    const away = `${Math.round(errorM)} m away`;
+    if (isNews) s.deps.note(`nav parked pose doubted: satellites ${away}, asking the driver`);
   } else if (pose.question?.bySatellites && isSatellite && status === 'accepted') {
-    pose.question = null;
+    pose.doubtEnded();
   }
 }
 
@@ -31,7 +30,7 @@ export function answerPoseQuestion(s: PositionState, here: boolean, onDone: () =
   const { question } = run.pose;
   if (!question || !host.nav) return;
   const { distanceM, bySatellites } = question;
-  run.pose.question = null;
+  run.pose.doubtEnded();
   const verdict = here ? 'confirmed' : 'rejected';
   const distance = `${bySatellites ? 'satellites' : 'Wi-Fi'} ${Math.round(distanceM)} m away`;
   const text = `nav parked pose ${verdict} by the driver (${distance})`;
@@ -46,7 +45,7 @@ export function answerPoseQuestion(s: PositionState, here: boolean, onDone: () =
     if (s.run !== run) return;
     deps.note(`${text}${taken ? '' : ', too late'}`);
     if (taken) {
-      run.pose.status = verdict;
+      run.pose.judged(verdict);
       if (!here) clearPose(s);
     }
     onDone();

@@ -103,7 +103,7 @@ function showDot(s: PositionState): void {
   // Satellites that have just come back are trusted a few seconds later.
   const isBack = moment.trust === 'NO_FIX' && nowUs - lastSeenUs(s) < GOES_ON_S * 1e6;
   shown.satellites = isBack ? 'REACQUIRING' : moment.trust;
-  shown.waitingForCar = shown.estimate ? !carAnswers(s) : s.run.pose.isStarting;
+  shown.waitingForCar = shown.estimate ? !carAnswers(s) : s.run.pose.isAwaited;
 
   const { estimate } = shown;
   const carSpeaks = estimate !== null && carAnswers(s);
@@ -230,7 +230,7 @@ function showNavigator(
     accuracyM,
     mapMatch: mapMatch?.state,
     parkedOffRoad: dr?.parkedOffRoad,
-    restsOnParkedPose: pose.startedParked && nav.restsOnStoredPose ? true : undefined,
+    restsOnParkedPose: pose.wasParked && nav.restsOnStoredPose ? true : undefined,
     sinceDriverM: dr?.sinceDriverM,
     alternatives: alternativesTo(puck, estimate, leadM),
     source: fused ? 'fused' : isReckoned ? 'dr' : 'gnss',
@@ -276,7 +276,7 @@ function showLastNews(s: PositionState, moment: Moment): void {
 
 /** The app was gone for a moment of the drive. The phone is still in the car, even before that is heard again. */
 function wasDriving({ run: { pose } }: PositionState): boolean {
-  return pose.status === 'unverified' && !pose.startedParked;
+  return pose.status === 'unverified' && !pose.wasParked;
 }
 
 /** `awayM`: how far from there the car may be just as well. */

@@ -3,11 +3,10 @@ import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
 import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/navRecords';
-import { type MotionTotals, PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
+import { PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';
 import { Emitter } from '../../../platform/emitter';
-import type { NavEstimateRow } from '../../../triplog/rows';
 import type { RoadGraphEntry } from '../../offline-map/roadGraphFile';
 import type { StoredPose } from '../calibrationStore';
 import { ManualHold } from '../manualHold';
@@ -21,6 +20,7 @@ import { SimulatedOutageTool } from '../simulatedOutage';
 import { MapMatchTiming } from '../timing/mapMatchTiming';
 import { type CompleteDeps, type NavigatorServiceDeps, withDefaults } from './deps';
 import type { LastNews } from './lastNews';
+import { StartPose } from './startPose';
 
 export interface PhoneState {
   /** The developer wants the phone to stand in for a silent car. */
@@ -46,20 +46,7 @@ export interface NavigatorRun {
   car: string | null;
   /** `feeding`: time of the last accepted fix from satellites. */
   acceptedSatelliteUs: number;
-  /** `storedPoses` */
-  pose: {
-    status: NavEstimateRow['parkedPose'];
-    /** A start from a stored pose waits for its answer. */
-    isStarting: boolean;
-    startedParked: boolean;
-    /** When it started so, and what the phone had felt by then, until the car says its first word. */
-    openedParked: { tUs: number; motion: MotionTotals } | null;
-    /** Fixes put the car so far from where it was left: the driver is asked. */
-    question: { distanceM: number; bySatellites: boolean } | null;
-    /** The fixes are those of a phone that left the car, so the stored pose stays as it is. */
-    keptForCar: boolean;
-    notedUnsaved: boolean;
-  };
+  readonly pose: StartPose;
   /** `shownDot` */
   drawn: { mode: NavMode; puck: DrawnDot | null; dot: DrawnDot | null };
 }
@@ -95,7 +82,7 @@ export interface PositionState {
     movingUs: number;
     /** When a speed last came from a car with the driver in it. */
     inUseUs: number;
-    /** When satellites last showed that the car drove on in silence. */
+    /** `silentCar`: when satellites last showed that the car drove on in silence. */
     droveOnUs: number;
     /** The car's last word was that it drives. */
     isDriving: boolean;
@@ -131,7 +118,7 @@ export interface PositionState {
   /** `phoneDrive` */
   phone: PhoneState;
 
-  /** `placing`: what the driver's placing replaced in the store, for the case that it is taken back. */
+  /** `driverPlacing`: what the driver's placing replaced in the store, for the case that it is taken back. */
   beforePlacing: { car: string; placedAt: number; pose: StoredPose | null } | null;
 
   /** `outageDrive`: the simulated outage belongs to an emulated drive. */
@@ -167,15 +154,7 @@ export function newRun(): NavigatorRun {
     graph: null,
     car: null,
     acceptedSatelliteUs: Number.NEGATIVE_INFINITY,
-    pose: {
-      status: 'none',
-      isStarting: false,
-      startedParked: false,
-      openedParked: null,
-      question: null,
-      keptForCar: false,
-      notedUnsaved: false,
-    },
+    pose: new StartPose(),
     drawn: { mode: 'none', puck: null, dot: null },
   };
 }
