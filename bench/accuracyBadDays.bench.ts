@@ -2,16 +2,11 @@
 import { join } from 'node:path';
 import { BAD_DAYS, type BadDayName } from './accuracyBadDays';
 import type { BadDriveResult, BadDriveTask } from './accuracyBadDrive';
-import { CITIES } from './cityRoads';
+import { chosenDays, chosenDrives, drivesPerCity } from './chosenDrives';
 import { inParallel } from './parallel';
 import { table } from './table';
 
-/** Other drives than the usual ones, to see what nothing was tuned on. */
-const FIRST_SEED = Number(process.env.SEED ?? 1);
-const DRIVES_PER_CITY = Number(process.env.DRIVES ?? 6);
-
-/** Names or parts of names in the setting DAYS choose among the days. */
-const CHOSEN = process.env.DAYS?.split(',') ?? [''];
+const DRIVES_PER_CITY = drivesPerCity(6);
 
 const TITLES = {
   both: 'Bad days, with the road graph and an adapter',
@@ -24,9 +19,7 @@ type With = keyof typeof TITLES;
 const TABLES = (process.env.WITH?.split(',') ?? Object.keys(TITLES)) as With[];
 
 export default async function badDays(): Promise<void> {
-  const days = (Object.keys(BAD_DAYS) as BadDayName[]).filter(day =>
-    CHOSEN.some((part: string) => day.includes(part)),
-  );
+  const days = chosenDays(BAD_DAYS);
   // Without fixes and a map, or an adapter, there is little to tell.
   const seen = days.filter(day => !day.startsWith('no fixes'));
   for (const table of TABLES) {
@@ -38,13 +31,8 @@ export default async function badDays(): Promise<void> {
 async function drive(days: BadDayName[], has: With): Promise<void> {
   const map = has === 'both' || has === 'map';
   const adapter = has === 'both' || has === 'adapter';
-  const tasks = days.flatMap(day =>
-    CITIES.flatMap(city =>
-      Array.from(
-        { length: DRIVES_PER_CITY },
-        (_, i): BadDriveTask => ({ day, city, seed: FIRST_SEED + i, map, adapter }),
-      ),
-    ),
+  const tasks = chosenDrives(days, DRIVES_PER_CITY).map(
+    (chosen): BadDriveTask => ({ ...chosen, map, adapter }),
   );
   const drives = await inParallel<BadDriveTask, BadDriveResult>(
     join(import.meta.dirname, 'accuracyBadDrive.ts'),

@@ -14,6 +14,7 @@ import {
   VERTEX_BYTES,
 } from '../src/nav/mapmatch/graph/graphFormat';
 import { TiledRoadGraph } from '../src/nav/mapmatch/graph/roadGraph';
+import { type RouteStep, type WanderOptions, wander } from '../src/nav/mapmatch/sim/route';
 import type { SharedRoadGraph } from '../src/services/offline-map/roadGraphFile';
 
 export const CITIES = ['Odesa', 'Chisinau'] as const;
@@ -34,6 +35,17 @@ export function openRoads(bytes: Uint8Array): TiledRoadGraph {
   const lat = Math.atan(Math.sinh(Math.PI * (1 - (2 * (y0 + ny / 2)) / size)));
   graph.setFrame(new LocalFrame({ lat: deg(lat), lon: ((x0 + nx / 2) / size) * 360 - 180 }));
   return graph;
+}
+
+/** A way through a city, from anywhere near its middle. */
+export function wanderCity(
+  city: City,
+  graph: TiledRoadGraph,
+  options: Omit<WanderOptions, 'e' | 'n'>,
+): RouteStep[] {
+  const spreadM = city === 'Chisinau' ? 2500 : 500;
+  const [e, n] = [spreadM * options.random.gauss(), spreadM * options.random.gauss()];
+  return wander(graph, { ...options, e, n });
 }
 
 /** A city as the only installed region. */

@@ -1,30 +1,17 @@
 /** What the dot claims while the car says nothing, and whether that is true. */
 import { join } from 'node:path';
-import { CITIES } from './cityRoads';
+import { chosenDays, chosenDrives, drivesPerCity } from './chosenDrives';
 import { inParallel } from './parallel';
-import { SILENT_DAYS, type SilentDayName } from './silentDays';
+import { SILENT_DAYS } from './silentDays';
 import type { Claim, SilentDriveResult, SilentDriveTask } from './silentDrive';
 import { table } from './table';
 
-const DRIVES_PER_CITY = Number(process.env.DRIVES ?? 10);
-/** Other drives than the usual ones, to see what nothing was tuned on. */
-const FIRST_SEED = Number(process.env.SEED ?? 1);
-/** Names or parts of names in the setting DAYS choose among the days. */
-const CHOSEN = process.env.DAYS?.split(',') ?? [''];
+const DRIVES_PER_CITY = drivesPerCity(10);
 
 export default async function silentDays(): Promise<void> {
-  const days = (Object.keys(SILENT_DAYS) as SilentDayName[]).filter(day =>
-    CHOSEN.some((part: string) => day.includes(part)),
-  );
-  const tasks = days.flatMap(day =>
-    [false, true].flatMap(jammed =>
-      CITIES.flatMap(city =>
-        Array.from(
-          { length: DRIVES_PER_CITY },
-          (_, i): SilentDriveTask => ({ day, city, jammed, seed: FIRST_SEED + i }),
-        ),
-      ),
-    ),
+  const days = chosenDays(SILENT_DAYS);
+  const tasks = [false, true].flatMap(jammed =>
+    chosenDrives(days, DRIVES_PER_CITY).map((drive): SilentDriveTask => ({ ...drive, jammed })),
   );
   const drives = await inParallel<SilentDriveTask, SilentDriveResult>(
     join(import.meta.dirname, 'silentDrive.ts'),
