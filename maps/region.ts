@@ -37,8 +37,10 @@ interface Order {
   out: string;
 }
 
+const args = process.argv.slice(2);
 try {
-  buildRegion(readOrder(process.argv.slice(2)));
+  if (args.length === 0) console.log(USAGE);
+  else buildRegion(readOrder(args));
 } catch (error) {
   console.error(`\n${(error as Error).message}`);
   process.exitCode = 1;
