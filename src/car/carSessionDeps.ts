@@ -3,6 +3,7 @@ import type { Words } from '../i18n/provider';
 import type { LatLon } from '../nav/geo/frame';
 import type { Place } from '../nav/search/place';
 import type { Unsubscribe } from '../platform/emitter';
+import { reasonOf } from '../platform/errors';
 import type { CarScreen } from '../platform/modules/carScreen';
 import type { PlacesStore } from '../providers/places';
 import type { RouteService } from '../services/routing/routeService';
@@ -74,7 +75,7 @@ export class SessionNotes {
   /** Notes a failure and goes on without: what the car has missed is sent again with the next change. */
   watch(sent: Promise<unknown>, what = ''): void {
     sent.catch(error => {
-      this.write(`: ${what}${error instanceof Error ? error.message : error}`);
+      this.write(`: ${what}${reasonOf(error)}`);
     });
   }
 }

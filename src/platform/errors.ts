@@ -31,3 +31,8 @@ export function httpError(status: number): PlatformError {
 export function tooLong(url: string, maxBytes: number): PlatformError {
   return new PlatformError('failed', `an answer of more than ${maxBytes} bytes: ${url}`);
 }
+
+/** What whatever was thrown says, for logs: promises may reject with anything. */
+export function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,4 +1,5 @@
 import { Emitter } from '../platform/emitter';
+import { reasonOf } from '../platform/errors';
 import { every as repeat } from '../platform/every';
 import type { Uri } from '../platform/files';
 import type { KvStore } from '../platform/kvStore';
@@ -475,7 +476,7 @@ export class TripRecorder {
   }
 
   private report(error: unknown): void {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = reasonOf(error);
     this.publish({ lastError: message });
     this.events.emit(`recorder error: ${message}`);
   }

@@ -4,6 +4,7 @@ import { type Translate, useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import { fmtBytes, fmtDate } from '../../i18n/valueTexts';
 import { showAlert } from '../../platform/dialogs';
+import { reasonOf } from '../../platform/errors';
 import { useClosed } from '../../platform/screens';
 import { shareFile } from '../../platform/share';
 import { useRecorderValue, useRuntime, useUploadSnapshot } from '../../providers/runtime';
@@ -138,7 +139,7 @@ function askToDelete(t: Translate, remove: () => void): void {
 }
 
 function tellFailure(title: TextKey, error: unknown, t: Translate): void {
-  showAlert(t(title), error instanceof Error ? error.message : String(error));
+  showAlert(t(title), reasonOf(error));
 }
 
 const styles = StyleSheet.create({

@@ -1,4 +1,5 @@
 /// <reference types="web-bluetooth" />
+import { reasonOf } from '../errors';
 import { GattSerial } from './gattSerial';
 import type { PickedDevices } from './pickedDevices';
 import { type ConnectAnswer, type ConnectRequest, LinkFailure } from './vehicleLinkTypes';
@@ -103,7 +104,7 @@ export class GattConnection {
     } catch (error) {
       if (error instanceof LinkFailure) throw error;
       if (await this.devices.isOff()) throw new LinkFailure('bluetooth-off', 'Bluetooth is off');
-      return { problem: error instanceof Error ? error.message : String(error) };
+      return { problem: reasonOf(error) };
     }
   }
 }

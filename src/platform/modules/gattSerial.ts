@@ -1,5 +1,7 @@
 /// <reference types="web-bluetooth" />
+
 import { nowUs } from '../clock';
+import { reasonOf } from '../errors';
 import { type GattDump, normalizeUuid, selectUartCandidates, type UartCandidate } from './gattUart';
 import { type ConnectRequest, LinkFailure } from './vehicleLinkTypes';
 
@@ -134,7 +136,7 @@ export class GattSerial {
         else await this.write.writeValueWithResponse(packet);
       }
     } catch (error) {
-      throw new LinkFailure('link-lost', error instanceof Error ? error.message : String(error));
+      throw new LinkFailure('link-lost', reasonOf(error));
     }
   }
 

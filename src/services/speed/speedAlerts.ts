@@ -1,6 +1,7 @@
 import { elapsedMs } from '../../nav/speed/elapsed';
 import type { CameraAhead } from '../../nav/speed/speedAhead';
 import { Emitter, type Unsubscribe } from '../../platform/emitter';
+import { reasonOf } from '../../platform/errors';
 import { speaksFromM } from '../position/dotReach';
 import type { ShownPosition } from '../position/shownPosition';
 import type { Source } from '../source';
@@ -183,7 +184,7 @@ function act(step: () => void): void {
   try {
     step();
   } catch (error) {
-    console.warn(`speed alerts: ${error instanceof Error ? error.message : error}`);
+    console.warn(`speed alerts: ${reasonOf(error)}`);
   }
 }
 

@@ -1,4 +1,5 @@
 import { Emitter } from '../../platform/emitter';
+import { reasonOf } from '../../platform/errors';
 import type { Uri } from '../../platform/files';
 import type { KvStore } from '../../platform/kvStore';
 import { getRecord, isFlag, isNumber, isRecord, isText, orNull, usableOf } from '../../platform/records';
@@ -164,7 +165,7 @@ export class TripUploader {
         await this.pass();
       } while (this.runAgain && this.snapshot.status === 'idle');
     } catch (error) {
-      if (this.snapshot.name !== null) this.rest('error', messageOf(error));
+      if (this.snapshot.name !== null) this.rest('error', reasonOf(error));
       throw error;
     } finally {
       this.running = null;
@@ -198,7 +199,7 @@ export class TripUploader {
       try {
         answer = await this.send(fileName, code);
       } catch (error) {
-        if (connection === this.connection) this.rest('error', messageOf(error));
+        if (connection === this.connection) this.rest('error', reasonOf(error));
         return;
       }
       const { status } = answer;
@@ -301,8 +302,4 @@ function pick<Value>(
   keeps: (key: string, value: Value) => boolean,
 ): Record<string, Value> {
   return Object.fromEntries(Object.entries(record).filter(([key, value]) => keeps(key, value)));
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,5 +1,6 @@
 import { device } from '../../platform/device';
 import { Emitter } from '../../platform/emitter';
+import { reasonOf } from '../../platform/errors';
 import { sensorCapture } from '../../platform/modules/sensorCapture';
 import { decodeImuBatch, toGnssRecord } from './decode';
 import { RateMeter } from './rateMeter';
@@ -92,7 +93,7 @@ export class SensorService {
     try {
       await step();
     } catch (error) {
-      this.update({ lastError: error instanceof Error ? error.message : String(error) });
+      this.update({ lastError: reasonOf(error) });
     }
   }
 

@@ -1,3 +1,4 @@
+import { reasonOf } from '../../../platform/errors';
 import { observable } from '../../../platform/observable';
 import { compact } from '../../../vehicle/elm/replies';
 import type { VehicleLinkCore } from '../../../vehicle/link/vehicleLinkCore';
@@ -108,6 +109,6 @@ function surveyed(survey: CanSurvey): Outcome {
 }
 
 function failed(error: unknown): Outcome {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = reasonOf(error);
   return { status: 'error', lines: [`Error: ${message}`], latencyMs: 0 };
 }

@@ -1,7 +1,7 @@
 import type { Language } from '../../../i18n/languages';
 import type { Translate } from '../../../i18n/provider';
-import type { InstalledRegion } from '../../../services/offline-map/installedMaps';
 import type { MapPacksState } from '../../../services/offline-map/mapPackStore';
+import { bytesOf } from '../../map/regionRows';
 
 /** A region as the lesson lists it. */
 export interface LessonRegion {
@@ -39,7 +39,7 @@ export function lessonRegions(
     .map(region => ({
       id: region.region,
       name: region.name[language],
-      size: sizeOf(region),
+      size: bytesOf(region),
       osmDate: region.osm_date,
     }))
     .sort(
@@ -47,8 +47,4 @@ export function lessonRegions(
         Number(b.id === WHOLE_COUNTRY) - Number(a.id === WHOLE_COUNTRY) ||
         a.name.localeCompare(b.name, language),
     );
-}
-
-function sizeOf({ size, graph, search }: Pick<InstalledRegion, 'size' | 'graph' | 'search'>): number {
-  return size + (graph?.size ?? 0) + (search?.size ?? 0);
 }

@@ -1,6 +1,7 @@
+import { reasonOf } from '../../../platform/errors';
 import { assetFile } from '../../../platform/files';
 import { playGuidance, playOnSpeaker, stopOnSpeaker } from '../speakers';
-import { CLIP_MS, NOTHING_SOUNDS, reasonOf, type SoundClip, type Turn } from './turn';
+import { CLIP_MS, NOTHING_SOUNDS, type SoundClip, type Turn } from './turn';
 
 export type NativeChannel = 'speaker' | 'guidance';
 

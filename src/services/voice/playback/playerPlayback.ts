@@ -1,5 +1,6 @@
+import { reasonOf } from '../../../platform/errors';
 import { createPlayer, type Player } from '../../../platform/sound';
-import { CLIP_MS, NOTHING_SOUNDS, reasonOf, type SoundClip, type Turn } from './turn';
+import { CLIP_MS, NOTHING_SOUNDS, type SoundClip, type Turn } from './turn';
 
 /** Plays a clip in the platform's player to its end. Answers with null, or with the reason why it can't be heard. */
 export async function playInPlayer(

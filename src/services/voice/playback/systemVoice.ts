@@ -1,5 +1,6 @@
+import { reasonOf } from '../../../platform/errors';
 import { type SpeechOptions, speak, stopSpeaking } from '../../../platform/sound';
-import { reasonOf, type Turn } from './turn';
+import type { Turn } from './turn';
 
 const START_MS = 4000;
 const CHARACTER_MS = 120;

@@ -23,7 +23,3 @@ export const NOTHING_SOUNDS = () => {};
 
 /** No clip is longer. */
 export const CLIP_MS = 8000;
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,11 +1,12 @@
 import { LANGUAGES, type Language } from '../../../i18n/languages';
+import { reasonOf } from '../../../platform/errors';
 import { hasVoice, type SpeechOptions, setAudioMode, stopSpeaking } from '../../../platform/sound';
 import type { VoicePhrase } from '../phrases';
 import { canPlayGuidance, canPlayOnSpeaker, currentAudioOutput, isOffPhone } from '../speakers';
 import { type NativeChannel, playNatively } from './nativePlayback';
 import { playInPlayer } from './playerPlayback';
 import { sayWithSystemVoice } from './systemVoice';
-import { type Clip, NOTHING_SOUNDS, reasonOf, type SoundClip, type Turn } from './turn';
+import { type Clip, NOTHING_SOUNDS, type SoundClip, type Turn } from './turn';
 
 export type VoiceName = 'female' | 'male';
 

@@ -1,3 +1,4 @@
+import { reasonOf } from '../../../platform/errors';
 import type { KvStore } from '../../../platform/kvStore';
 import { getNamed } from '../../../platform/records';
 import { hex } from '../../hex';
@@ -240,7 +241,7 @@ export class CanDiscovery {
       this.enter({ state: 'surveying' });
     }
     const survey = await bus.survey(record.slices[0], SLICE_MS).catch((error: unknown) => {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = reasonOf(error);
       this.surveyFailedUs = nowUs();
       note(`can discovery: survey failed (${message}), tried again at a stop in a minute`);
       return null;
