@@ -3,7 +3,7 @@ import type { VehicleLinkCore } from '../link/vehicleLinkCore';
 import type { CanSurvey } from '../monitor/collector';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import type { IdSlice } from '../monitor/idSlice';
-import type { SpeedSample } from '../obd/samples';
+import { MOVING_KPH, type SpeedSample } from '../obd/samples';
 
 /** The connected car as the services of this folder see it: its identity, its CAN bus, and its speed over OBD. */
 export interface CarBus {
@@ -34,7 +34,6 @@ export interface CarBus {
   push(sample: SpeedSample): void;
 }
 
-const MOVING_KPH = 1;
 const SPEED_FRESH_US = 2_000_000;
 
 export function carBusOf(link: VehicleLinkCore, nowUs: () => number): CarBus {

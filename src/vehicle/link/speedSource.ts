@@ -1,5 +1,5 @@
 import type { EngineStateMachine } from '../obd/engineState';
-import type { SpeedSample } from '../obd/samples';
+import { MOVING_KPH, type SpeedSample } from '../obd/samples';
 import type { LinkFeed } from './feed';
 import type { Line } from './line';
 
@@ -8,7 +8,6 @@ const WITHHOLD_OBD_US = 300_000;
 const SHOWN_AS_CAN_US = 3_000_000;
 /** While CAN speed is this fresh and the car moves, nothing is polled. */
 const CARRIES_US = 500_000;
-const MOVING_KPH = 1;
 
 /** The poller stands aside this long to let the bus be heard, when OBD shows a moving car. */
 const TRIAL_US = 1_200_000;

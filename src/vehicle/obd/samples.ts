@@ -1,3 +1,6 @@
+/** A car that tells less stands, as far as anybody can tell. */
+export const MOVING_KPH = 1;
+
 /** One reading of the car's speed. */
 export interface SpeedSample {
   txUs: number;

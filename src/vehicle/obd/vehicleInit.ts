@@ -3,7 +3,7 @@ import { compact, parseProtocolNumber } from '../elm/replies';
 import { hex } from '../hex';
 import { parseMode01, respondingEcus } from './answers';
 import { decodeSupportedPids, PID_RPM, PID_SPEED, PID_SUPPORTED_01_20 } from './pids';
-import { pinEcu } from './pinnedEcu';
+import { ENGINE_ECU, pinEcu } from './pinnedEcu';
 import { askForCar, carAnswered } from './probe';
 import { readVin } from './vin';
 
@@ -62,7 +62,6 @@ const SPEED_TIMEOUT_MS = 2000;
 
 /** ISO 15765-4 with 11-bit ids at 500 and 250 kbit/s: the only protocols where one ECU can be addressed. */
 const ADDRESSABLE_PROTOCOLS: (number | null)[] = [6, 8];
-const ENGINE_ECU = 0x7e8;
 
 const SPEED = hex(PID_SPEED, 2);
 

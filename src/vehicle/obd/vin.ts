@@ -2,15 +2,13 @@ import type { CommandSender, ExchangeRecord } from '../elm/exchange';
 import { compact } from '../elm/replies';
 import { hex } from '../hex';
 import { parseVin } from './answers';
-import { pinEcu } from './pinnedEcu';
+import { ENGINE_ECU, pinEcu } from './pinnedEcu';
 
 export interface VinRead {
   vin: string | null;
   /** "ok", or what came instead of a VIN. */
   reply: string;
 }
-
-const ENGINE_ECU = 0x7e8;
 
 /**
  * Reads the VIN. It sits in the engine ECU; with another one pinned, the adapter is set to the engine's for

@@ -1,9 +1,8 @@
-import type { SpeedSample } from '../../obd/samples';
+import { MOVING_KPH, type SpeedSample } from '../../obd/samples';
 
 const LATE_US = 2_000_000;
 /** A longer silence is a lost link or a pause, not a poll that listening held up. */
 const LOST_US = 10_000_000;
-const MOVING_KPH = 1;
 const LATE_POLLS_ALLOWED = 1;
 
 /** Notices when listening to the CAN bus keeps the OBD speed of a moving car waiting. */
