@@ -22,7 +22,8 @@ import {
 import { logSimulatedOutage, setEmulatedDrive, setSimulatedOutage } from './service/outageDrive';
 import { closePhone, followRoadGraph, openPhone, setPhoneOnly, setPhoneRoute } from './service/phoneDrive';
 import { answerPoseQuestion } from './service/poseDoubt';
-import { forgetRoads, publish, showTestDrive } from './service/shownDot';
+import { forgetRoads } from './service/publishedDot';
+import { publish, showTestDrive } from './service/shownDot';
 import { carOf, newPositionState, type PositionState } from './service/state';
 import { saveDrivePose } from './service/storedPoses';
 import type { AdvanceEvent, ShownPosition } from './shownPosition';
@@ -41,7 +42,7 @@ const WHEEL_TURNS_US = 2_000_000;
  * It takes everything that phone and car measure, has the navigator follow it, and decides what the dot shows. What it
  * does lies in the modules under `service`, around one record of state: `arrivals` takes measurements in, `feeding`
  * hands them to the navigator in order, `navigatorRun` starts navigators, `storedPoses`, `carMemory` and `driverPlacing` know
- * where and what the car was, and `shownDot` publishes.
+ * where and what the car was, and `shownDot` decides who speaks for the car.
  */
 export class NavigatorService {
   private readonly s: PositionState;

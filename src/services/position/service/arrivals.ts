@@ -6,10 +6,11 @@ import { isSimulated, takeFix, toImuSample, toNavSpeed } from '../navigatorInput
 import { saveCalibration } from './carMemory';
 import { noteDriveEnd } from './driveNotes';
 import { flush, keepPlainFix } from './feeding';
+import { STANDS_AFTER_S } from './heldDot';
 import { createNavigator } from './navigatorRun';
 import { phoneImu } from './phoneDrive';
 import { hearFirstWord } from './poseBehind';
-import { publish, STANDS_AFTER_S } from './shownDot';
+import { publish } from './shownDot';
 import { carAnswers, isPhoneInCar, type PositionState, tellsSpeed } from './state';
 import { leaveParkedPose } from './storedPoses';
 

@@ -37,6 +37,11 @@ export function republishIfDue(s: PositionState): void {
   if (settles || questionFor(s, dot)?.distanceM !== position?.poseQuestion?.distanceM) republish(s);
 }
 
+/** The next drive begins on other roads, even while the dot still stands where the last one ended. */
+export function forgetRoads({ shown }: PositionState): void {
+  shown.roads = null;
+}
+
 /** Nothing is known of the car's place any more. */
 export function withdrawDot({ shown, changes }: PositionState): void {
   shown.dot = null;

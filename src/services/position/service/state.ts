@@ -47,8 +47,10 @@ export interface NavigatorRun {
   /** `feeding`: time of the last accepted fix from satellites. */
   acceptedSatelliteUs: number;
   readonly pose: StartPose;
-  /** `shownDot` */
-  drawn: { mode: NavMode; puck: DrawnDot | null; dot: DrawnDot | null };
+  /** `shownDot`: as the trip log was last told. */
+  mode: NavMode;
+  /** `reckonedDot` */
+  drawn: { puck: DrawnDot | null; dot: DrawnDot | null };
 }
 
 /**
@@ -127,25 +129,27 @@ export interface PositionState {
   /** `navigatorService`: the active route. */
   route: RouteCue | null;
 
-  /** `shownDot` */
   shown: {
-    /** `publishedDot`: the dot by itself, and as everybody gets it. */
+    /** `publishedDot`: the dot by itself, and as everybody gets it; when that was, and on which roads. */
     dot: PlainDot | null;
     position: ShownPosition | null;
-    /** Of the car screen's test drive; it stands before everything else. */
-    testDrive: ShownPosition | null;
     setUs: number;
-    /** What the satellites are worth to a driver, with a position or without. */
+    roads: { timestamp: number; weights: RoadWeights } | null;
+
+    /** `shownDot`: of the car screen's test drive, which stands before everything else. */
+    testDrive: ShownPosition | null;
+    /** `shownDot`: what the satellites are worth to a driver, with a position or without. */
     satellites: TrustState;
+    /** `shownDot` */
     waitingForCar: boolean;
-    /** What the standing position rests on. */
-    news: LastNews | null;
-    /** Time of the estimate that the dot was last drawn at. */
-    reckonedUs: number;
-    /** The estimate and the plain fix at the last publication. */
+    /** `shownDot`: the estimate and the plain fix at the last publication. */
     estimate: NavigatorEstimate | null;
     plainFix: TakenFix | null;
-    roads: { timestamp: number; weights: RoadWeights } | null;
+
+    /** `reckonedDot`: time of the estimate that the dot was last drawn at. */
+    reckonedUs: number;
+    /** `reckonedDot` and `heldDot`: what the standing position rests on. */
+    news: LastNews | null;
   };
 }
 
@@ -155,7 +159,8 @@ export function newRun(): NavigatorRun {
     car: null,
     acceptedSatelliteUs: Number.NEGATIVE_INFINITY,
     pose: new StartPose(),
-    drawn: { mode: 'none', puck: null, dot: null },
+    mode: 'none',
+    drawn: { puck: null, dot: null },
   };
 }
 

@@ -1,0 +1,97 @@
+import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
+import { mapFixToPosition } from '../../../triplog/satelliteFix';
+import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
+import type { TakenFix } from '../navigatorInputs';
+import type { PlainDot } from '../shownPosition';
+import { feltDrivenM, GOES_ON_S, type LastNews, leftBehindM } from './lastNews';
+import { led, type Moment } from './moment';
+import { publishDot } from './publishedDot';
+import type { PositionState } from './state';
+
+/** A phone that lies still for so long tells that the car stands. */
+export const STANDS_AFTER_S = 3;
+/** A smaller change of the accuracy is not worth a word to everybody. */
+const LEAST_CHANGE_M = 1;
+
+/** The dot where the driver put the car. */
+export function showPlacing(s: PositionState, { trust, nowUs, timestamp, lastTrustedFixAt }: Moment): void {
+  const { lat, lon, headingRad, confirmedAt, drivenM = 0 } = s.hold.current!;
+  const { position } = s.shown;
+  const rawGnss = s.arrived.fix?.raw;
+  const motion = s.motion.until(nowUs);
+  const isHeld = position?.source === 'manual' && position.manual?.confirmedAt === confirmedAt;
+  if (!isHeld || !s.shown.news) {
+    s.shown.news = { tUs: nowUs, accuracyM: USER_POSITION_SIGMA_M + drivenM, speedMps: 0, motion };
+  }
+  const accuracyM = s.shown.news.accuracyM + feltDrivenM(s.shown.news.motion, motion);
+  s.hold.drove(accuracyM - USER_POSITION_SIGMA_M);
+  const isSame =
+    isHeld &&
+    position.trust === trust &&
+    position.rawGnss?.timestamp === rawGnss?.timestamp &&
+    position.manual?.asking === s.hold.asking() &&
+    Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
+  if (isSame) return;
+  publishDot(s, {
+    lat,
+    lon,
+    headingRad,
+    headingSigmaRad: USER_HEADING_SIGMA_RAD,
+    accuracyM,
+    source: 'manual',
+    trust,
+    timestamp,
+    lastTrustedFixAt,
+    rawGnss,
+  });
+}
+
+/** `awayM`: how far from there the car may be just as well. */
+export function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment, awayM = 0): void {
+  const { shown, arrived } = s;
+  const { trust, nowUs, lastTrustedFixAt } = moment;
+  const plain = mapFixToPosition(fix.record, trust, lastTrustedFixAt);
+  const { speedMps = 0, headingRad } = plain;
+  const accuracyM = Math.max(plain.accuracyM, awayM);
+  const tUs = fix.record.timestampUs;
+  const leadS = isDoubtful(trust) ? 0 : Math.min(GOES_ON_S, Math.max(0, (nowUs - tUs) / 1e6));
+  const dot: PlainDot = { ...plain, ...led(plain, headingRad, speedMps * leadS) };
+  if (shown.news?.tUs !== tUs) {
+    shown.news = { tUs, accuracyM, speedMps: plain.speedMps, motion: s.motion.until(nowUs) };
+  }
+  if (isDoubtful(trust)) dot.rawGnss = arrived.fix?.raw;
+  if (fix.isSatellite) dot.satelliteFix = arrived.satelliteFix?.raw;
+  showAged(s, dot, moment);
+}
+
+export function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Moment): void {
+  const { position, news } = s.shown;
+  const behindM = news ? behindNewsM(s, news, { trust, nowUs }) : 0;
+  const accuracyM = (news?.accuracyM ?? dot.accuracyM) + behindM;
+  // Where no speed was ever known, none is lost.
+  const standsAgain = news?.speedMps !== undefined && s.motion.stillForS(nowUs) >= STANDS_AFTER_S;
+  const goesOn = behindM === 0 || (!isDoubtful(trust) && nowUs - news!.tUs < GOES_ON_S * 1e6);
+  const speedMps = goesOn ? dot.speedMps : standsAgain ? 0 : undefined;
+  const isSame =
+    position?.source === dot.source &&
+    position.timestamp === dot.timestamp &&
+    position.lat === dot.lat &&
+    position.lon === dot.lon &&
+    position.trust === trust &&
+    position.speedMps === speedMps &&
+    position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
+    Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
+  if (!isSame) publishDot(s, { ...dot, trust, accuracyM, speedMps });
+}
+
+/** A car without ignition isn't driven off while the phone sleeps, unlike one that waits at a red light. */
+function behindNewsM(
+  { arrived, motion }: PositionState,
+  news: LastNews,
+  { trust, nowUs }: Pick<Moment, 'trust' | 'nowUs'>,
+): number {
+  if (arrived.engine === 'ignition-off') return feltDrivenM(news.motion, motion.until(nowUs));
+  return leftBehindM(news, motion, nowUs, isDoubtful(trust));
+}
+
+const isDoubtful = (trust: TrustState) => trust === 'UNTRUSTED' || trust === 'REACQUIRING';
