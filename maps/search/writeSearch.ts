@@ -1,5 +1,4 @@
 import { haversineM } from '../../src/nav/geo/geodesy';
-import { fold, STOPWORDS, unmixed } from '../../src/nav/search/fold';
 import {
   CELL_COLS,
   COORD_SCALE,
@@ -21,6 +20,7 @@ import {
   SEARCH_MAGIC,
 } from '../../src/nav/search/searchFormat';
 import { MapFileWriter } from '../mapFileWriter';
+import { indexWords, type Named } from './indexWords';
 
 /** What a search file offers. Sections without content are left out of it. */
 export interface SearchContent {
@@ -32,14 +32,10 @@ export interface SearchContent {
   stops: StopPlace[];
 }
 
-export interface SearchEntry {
+export interface SearchEntry extends Named {
   kind: EntityKind;
   /** OpenStreetMap key and value, as in place=city. */
   tag: string;
-  name: string;
-  nameEn?: string;
-  /** Further names under which it is found. */
-  otherNames?: string[];
   lat: number;
   lon: number;
   /** Importance from 0 to 1. */
@@ -190,38 +186,6 @@ function numberEntities({ settlements, elsewhere }: SearchContent): NumberedEnti
   });
   for (const entry of elsewhere) add(entry, { parent: NONE, firstChild: 0, children: null });
   return numbered;
-}
-
-/** Letters that people write otherwise in Latin than the official table does, which the search folds by. */
-const EVERYDAY_LATIN: Record<string, string> = { г: 'g', и: 'i', ї: 'yi', й: 'y', х: 'h', ц: 'c', щ: 'sch' };
-
-/**
- * The folded words of a name, as "gagarina" what is officially "haharina", as "вог" what is written WOG, and by what
- * they look like. Kinds of streets need no second one.
- */
-function wordsOf(name: string): string[] {
-  const everyday = name.toLowerCase().replace(/[гиїйхцщ]/g, letter => EVERYDAY_LATIN[letter]);
-  const words = fold(name);
-  const heard = words.map(word => word.replaceAll('w', 'v').replaceAll('g', 'h'));
-  return [
-    ...words,
-    ...heard,
-    ...fold(unmixed(name)),
-    ...fold(everyday).filter((_, i) => !STOPWORDS.has(words[i])),
-  ];
-}
-
-/** The words of all names in byte order, each with the ids of the entities that bear it. */
-function indexWords(entries: SearchEntry[]): { word: string; ids: number[] }[] {
-  const index = new Map<string, number[]>();
-  entries.forEach(({ name, nameEn = '', otherNames = [] }, id) => {
-    for (const word of new Set([name, nameEn, ...otherNames].flatMap(wordsOf))) {
-      const ids = index.get(word);
-      if (ids) ids.push(id);
-      else index.set(word, [id]);
-    }
-  });
-  return [...index].map(([word, ids]) => ({ word, ids })).sort((a, b) => (a.word < b.word ? -1 : 1));
 }
 
 /** The app asks for the settlement of points as far as this from a house. */
