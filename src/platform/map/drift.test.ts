@@ -18,7 +18,7 @@ it.each([
   Object.assign(canvas, { animate });
   const map = {
     getCanvas: () => canvas,
-    getContainer: () => ({ clientWidth: 393, clientHeight: 852 }),
+    transform: { width: 393, height: 852 },
     getVerticalFieldOfView: () => 36.87,
   };
   const from: Look = { lat: 46.4, lon: 30.7, zoom: 17, pitch: 50, bearing: 0, anchor: { x: 0.5, y: 0.8 } };

@@ -46,7 +46,7 @@ export function createDrift(map: MapLibreMap): Drift {
     },
     begin(from, lookAfter, drawnInMs) {
       end();
-      const { clientWidth: width, clientHeight: height } = map.getContainer();
+      const { width, height } = map.transform;
       const view = { width, height, fieldOfView: map.getVerticalFieldOfView() };
       const [way, wholeWay] = [LONGEST_REST_MS, LATEST_MS].map(ms => wayOnScreen(from, lookAfter(ms), view));
       const wayPt = movedPt(way, from.anchor.x * width, from.anchor.y * height);

@@ -14,12 +14,6 @@ afterEach(() => {
 /** A map that only notes the camera's steps. */
 function follow() {
   const container = document.body.appendChild(document.createElement('div'));
-  const show = (width: number) =>
-    Object.defineProperties(container, {
-      clientWidth: { value: width, configurable: true },
-      clientHeight: { value: 2 * width, configurable: true },
-    });
-  show(400);
   const steps: JumpToOptions[] = [];
   /** Pictures that move by themselves. */
   const drifting = new Set<object>();
@@ -31,6 +25,8 @@ function follow() {
   const canvas = Object.assign(document.createElement('canvas'), { animate });
   const listeners = new Map<string, (event: object) => void>();
   const map = {
+    isCovered: false,
+    transform: { width: 400, height: 800 },
     getContainer: () => container,
     getCanvas: () => canvas,
     getCenter: () => ({ lat: 46, lng: 30 }),
@@ -50,16 +46,16 @@ function follow() {
     follower.feed({ lat, lon: 30, accuracyM: 5, courseDeg: 0, speedMps: 0, leadMs, flags: 0, halfDeg: 0 });
   /** The driver moves the map by the keyboard. */
   const pressKey = () => listeners.get('movestart')!({ originalEvent: new KeyboardEvent('keydown') });
-  return { follower, show, feed, steps, drifting, pressKey };
+  return { follower, map, feed, steps, drifting, pressKey };
 }
 
 it('goes on with the car when another movement of the camera ended behind another screen', () => {
-  const { follower, show, feed, steps } = follow();
+  const { follower, map, feed, steps } = follow();
   follower.track({ mode: 'plain' });
   const release = follower.hold();
-  show(0);
+  map.isCovered = true;
   release();
-  show(400);
+  map.isCovered = false;
   feed(46.001, 0);
   vi.advanceTimersByTime(2000);
   const numbers = steps.flatMap(({ zoom, padding }) => [zoom, ...Object.values(padding as object)]);

@@ -54,8 +54,6 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   let request = 0;
   let rest: ReturnType<typeof setTimeout> | undefined;
 
-  const isCovered = () => container.clientWidth === 0;
-
   function wake(): void {
     if (rest === undefined) request ||= page.requestAnimationFrame(step);
   }
@@ -63,7 +61,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   function step(frameMs: number): void {
     request = 0;
     // Behind another screen nothing moves; its return wakes this up.
-    const restMs = motion && !isCovered() ? moveOn(motion, zeroMs + frameMs) : null;
+    const restMs = motion && !map.isCovered ? moveOn(motion, zeroMs + frameMs) : null;
     if (restMs === 0) wake();
     else if (restMs !== null) rest = setTimeout(endRest, restMs);
     else {
@@ -84,7 +82,6 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
     let restMs = isGliding(motion, atMs) ? 0 : null;
     if (tracking && holds.size === 0) restMs = followOn(tracking, motion, atMs);
     else map.endSteps();
-    // Last: a changed page would have to be laid out before it tells the map's size.
     drawPuck(pose);
     return restMs;
   }
@@ -108,7 +105,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
   /** Lets something else have the map, which is then where it seems to be. */
   function settle(): void {
     if (!drift.isUnderWay) return;
-    if (motion && !isCovered()) moveOn(motion, nowMs());
+    if (motion && !map.isCovered) moveOn(motion, nowMs());
     drift.end();
     endRest();
   }
@@ -126,7 +123,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
     return () => {
       if (!holds.delete(mark) || holds.size > 0 || !tracking) return;
       // Behind another screen there is nothing to catch up from; its return begins anew.
-      follow = isCovered()
+      follow = map.isCovered
         ? null
         : startFollow({ ...tracking, durationMs: CATCH_UP_MS }, lookOf(map), nowMs());
       wake();
@@ -200,7 +197,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
 
 function lookOf(map: MapLibreMap): Look {
   const { lat, lng } = map.getCenter();
-  const { clientWidth: width, clientHeight: height } = map.getContainer();
+  const { width, height } = map.transform;
   const { left = 0, right = 0, top = 0, bottom = 0 } = map.getPadding();
   return {
     lat,
@@ -213,7 +210,7 @@ function lookOf(map: MapLibreMap): Look {
 }
 
 function lookAt(map: MapLibreMap, { lat, lon, zoom, pitch, bearing, anchor }: Look): void {
-  const { clientWidth: width, clientHeight: height } = map.getContainer();
+  const { width, height } = map.transform;
   const right = (0.5 - anchor.x) * 2 * width;
   const down = (anchor.y - 0.5) * 2 * height;
   const step: FollowStep = { following: true };

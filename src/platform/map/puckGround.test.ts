@@ -10,7 +10,7 @@ function camera(bearing: number): MapLibreMap {
     getBearing: () => bearing,
     getPitch: () => 60,
     getVerticalFieldOfView: () => 90,
-    getContainer: () => ({ clientHeight: 400 }),
+    transform: { height: 400 },
     project: () => ({ x: 100, y: 300 }),
   } as unknown as MapLibreMap;
 }

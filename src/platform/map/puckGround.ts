@@ -20,7 +20,7 @@ export function groundAt(map: MapLibreMap, place: LatLon, at: { x: number; y: nu
   const turn = radians(map.getBearing());
   const right = east * Math.cos(turn) + south * Math.sin(turn);
   const down = south * Math.cos(turn) - east * Math.sin(turn);
-  const cameraPx = map.getContainer().clientHeight / 2 / Math.tan(radians(map.getVerticalFieldOfView()) / 2);
+  const cameraPx = map.transform.height / 2 / Math.tan(radians(map.getVerticalFieldOfView()) / 2);
   return {
     pxPerM: worldPx / (EQUATOR_M * Math.cos(radians(place.lat))),
     transform:

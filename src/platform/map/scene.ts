@@ -124,14 +124,19 @@ function layOut(map: MapLibreMap): void {
   Object.assign(map.getCanvas().style, { position: 'absolute', left: '0', top: '0', touchAction: 'none' });
 }
 
-/** Behind another screen the map has no size: it keeps its last one. */
-function followSize(map: MapLibreMap): ResizeObserver {
+/**
+ * Behind another screen the page gives the map no size: it keeps its last one. Whoever moves it goes by that, since the page
+ * would have to be laid out in the middle of a frame to tell.
+ */
+function followSize(map: SteppedMap): ResizeObserver {
   const container = map.getContainer();
   const sizeNow = () => [container.clientWidth, container.clientHeight];
   let size = sizeNow();
+  map.isCovered = size.includes(0);
   const observer = new ResizeObserver(() => {
     const next = sizeNow();
-    if (next.includes(0) || String(next) === String(size)) return;
+    map.isCovered = next.includes(0);
+    if (map.isCovered || String(next) === String(size)) return;
     size = next;
     map.resize();
     // Resizing clears the picture; waiting for the next frame would let it flash.

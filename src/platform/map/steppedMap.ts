@@ -5,6 +5,8 @@ import { Map as MapLibreMap } from 'maplibre-gl';
  * as labels come and go, and on the road they always do.
  */
 export class SteppedMap extends MapLibreMap {
+  /** Behind another screen, where nothing of it is to be seen. */
+  isCovered = false;
   private waitsForStep = false;
 
   override triggerRepaint(): void {
