@@ -60,18 +60,21 @@ function createFitGroup() {
 export function FitText({ lines = 1, ...props }: TextProps & { lines?: number }) {
   const text = useRef<Text>(null);
   const group = useContext(FitGroupContext);
-  const fontSize = StyleSheet.flatten(props.style)?.fontSize ?? DEFAULT_FONT_SIZE;
+  const { fontSize = DEFAULT_FONT_SIZE, fontVariant = [] } = StyleSheet.flatten(props.style) ?? {};
   const fit = useRef(() => {});
   const drawn = useRef('');
 
-  // Any drawing may bring other words. To measure them has the whole page laid out, so the same ones are left alone.
+  // Any drawing may bring other words. To measure them has the whole page laid out, so the same ones are left alone, and
+  // so is another number in digits that are all equally wide.
   useLayoutEffect(() => {
     const element = elementOf(text.current);
     if (!element) return;
     const fitted = { element, fontSize, lines };
     fit.current = () => (group ? group.fit(fitted) : shrink([fitted]));
     const before = drawn.current;
-    drawn.current = [fontSize, lines, element.className, element.textContent].join('\n');
+    const words = element.textContent ?? '';
+    const shape = fontVariant.includes('tabular-nums') ? words.replace(/\d/g, '0') : words;
+    drawn.current = [fontSize, lines, element.className, shape].join('\n');
     if (drawn.current !== before) fit.current();
   });
 
