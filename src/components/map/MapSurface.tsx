@@ -248,7 +248,6 @@ function DrivenMap({
         />
         <DrivenSurroundings
           style={loaded ? style : null}
-          installed={installed}
           area={area}
           zoom={zoom}
           isNarrowed={mode === 'follow-heading'}

@@ -5,11 +5,10 @@ import type { MapStyle } from '../../../config/mapStyle';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { Bounds } from '../../../platform/map';
 import { sameBy, useNews, useRuntime } from '../../../providers/runtime';
-import type { InstalledMaps } from '../../../services/offline-map/installedMaps';
-import { activeSearchIndex } from '../../../services/offline-map/offlineMaps';
 import { refusedFix } from '../../../services/position/refusedFix';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
+import { useSearchIndex } from '../../route/regionInUse';
 import { CameraLayers, type CameraLayersProps } from './CameraLayers';
 import { DebugLayers, type DebugLayersProps } from './DebugLayers';
 import { EntranceLayers } from './EntranceLayers';
@@ -26,23 +25,17 @@ import { RouteLayers, type RouteLayersProps } from './RouteLayers';
 export interface DrivenSurroundingsProps extends Pick<NearLayersProps, 'pois' | 'zoom'> {
   /** Null while the map reads it. */
   style: MapStyle | null;
-  installed: InstalledMaps;
   /** Where entrances are looked up. */
   area: Bounds | null;
   /** Whether labels keep to the surroundings of the car. */
   isNarrowed: boolean;
 }
 
-export function DrivenSurroundings({
-  style,
-  installed,
-  area,
-  isNarrowed,
-  ...props
-}: DrivenSurroundingsProps) {
+export function DrivenSurroundings({ style, area, isNarrowed, ...props }: DrivenSurroundingsProps) {
+  const index = useSearchIndex();
   const near = useNearPoint(isNarrowed);
-  const houses = useMemo(() => nearHouses(activeSearchIndex(installed), near), [installed, near]);
-  const entrances = useMemo(() => entranceFeatures(activeSearchIndex(installed), area), [installed, area]);
+  const houses = useMemo(() => nearHouses(index, near), [index, near]);
+  const entrances = useMemo(() => entranceFeatures(index, area), [index, area]);
   return (
     <>
       <EntranceLayers entrances={entrances} near={near} />
