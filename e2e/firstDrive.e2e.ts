@@ -141,7 +141,7 @@ it(
     await press('Back');
     if (readme) {
       await read(/^([6-9]|1\d)0 m$/);
-      await readme.take(page);
+      await alone(() => readme.take(page));
     }
     await read("You've reached your stop");
     await look('place');
@@ -157,7 +157,7 @@ it(
       phone.view!.jammed = true;
     });
     await read('No GPS signal');
-    await readme?.take(page);
+    if (readme) await alone(() => readme.take(page));
     const beforeJam = missesM.length;
     const isLedAnew = () => __getRuntime!().routes.getSnapshot()?.planReason === 'off-route';
     await page.waitForFunction(isLedAnew, undefined, { timeout: 90_000 });
@@ -201,6 +201,14 @@ async function heard(): Promise<string[]> {
   return phrases.filter(phrase => /^(now-|arrived)/.test(phrase));
 }
 
+/** The README's pictures have the page drawn in another size: taken meanwhile, one picture would spoil the other. */
+function alone<Taken>(take: () => Promise<Taken>): Promise<Taken> {
+  const taken = lastPicture.then(take);
+  lastPicture = taken.catch(() => {});
+  return taken;
+}
+let lastPicture: Promise<unknown> = Promise.resolve();
+
 /** One every few seconds until the returned function is called. */
 function takePictures(): () => Promise<void> {
   rmSync(PICTURES, { recursive: true, force: true });
@@ -210,7 +218,7 @@ function takePictures(): () => Promise<void> {
     for (let number = 1; !isOver; number++) {
       const path = join(PICTURES, `${String(number).padStart(3, '0')}.png`);
       // A page that is just being loaded gives none.
-      await page.screenshot({ path }).catch(() => {});
+      await alone(() => page.screenshot({ path })).catch(() => {});
       await new Promise(later => setTimeout(later, PICTURE_EVERY_MS));
     }
   })();
