@@ -23,7 +23,11 @@ function createIndex(stored: unknown, names: string[]) {
     if (folder.isBroken) throw new Error('no such folder');
     return folder.names.map(name => ({ name, uri: `file:///${name}`, size: 10 }));
   };
-  const index = new TripIndex({ list }, store);
+  const remove = (name: string) => {
+    if (name === 'held.ulg') throw new Error('it is open elsewhere');
+    folder.names = folder.names.filter(other => other !== name);
+  };
+  const index = new TripIndex({ list, remove }, store);
   const ids = () => index.trips.map(({ id }) => id).join(' ');
   return { index, folder, ids, stored: () => entries.get('trips.index') as TripSummary[] };
 }
@@ -69,6 +73,24 @@ test('a folder that cannot be listed costs no summary', () => {
   index.complete('c', { durationS: 5 });
   expect(ids()).toBe('c b a');
   expect(index.trips[0]).toMatchObject({ durationS: 5, distanceM: 1234 });
+});
+
+test('deleted trips are gone from the list at once, and their files soon', async () => {
+  const stored = ['a', 'held', 'b', 'kept'].map(id => trip(id, 1));
+  const { index, folder, ids } = createIndex(
+    stored,
+    stored.map(({ fileName }) => fileName),
+  );
+  const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  index.reconcile();
+  index.remove(index.trips.slice(0, 3));
+  expect(folder.names).toHaveLength(3);
+  index.reconcile();
+  expect(ids()).toBe('kept');
+  await vi.waitUntil(() => folder.names.length === 2);
+  index.reconcile();
+  expect(ids()).toBe('kept held.ulg');
+  warning.mockRestore();
 });
 
 const MB = 1e6;

@@ -1,3 +1,4 @@
+import { nextTurn } from '../platform/clock';
 import type { KvStore } from '../platform/kvStore';
 import { type Fields, getRecords, isFlag, isNumber, isText, optional } from '../platform/records';
 import type { EndReason, StartReason } from './tripDetector';
@@ -41,9 +42,11 @@ export class TripIndex {
   /** False until `reconcile` and while the folder cannot be listed; the stored list then waits for better times. */
   isRead = false;
   private known: readonly TripSummary[];
+  /** Files of deleted trips that are still there. */
+  private readonly leaving = new Set<string>();
 
   constructor(
-    private readonly files: Pick<TripFiles, 'list'>,
+    private readonly files: Pick<TripFiles, 'list' | 'remove'>,
     private readonly store: KvStore,
   ) {
     this.known = getRecords(store, INDEX_KEY, FIELDS) ?? [];
@@ -64,7 +67,12 @@ export class TripIndex {
       return;
     }
     this.isRead = true;
-    this.save(reconciled(this.known, listed));
+    this.save(
+      reconciled(
+        this.known,
+        listed.filter(({ name }) => !this.leaving.has(name)),
+      ),
+    );
   }
 
   add(trip: TripSummary): void {
@@ -79,8 +87,26 @@ export class TripIndex {
     this.edit(known => known.map(trip => (trip.id === id ? { ...trip, distanceM } : trip)));
   }
 
-  remove(ids: readonly string[]): void {
-    this.edit(known => known.filter(({ id }) => !ids.includes(id)));
+  /** Deletes trips and their files, one file a turn: hundreds would hold up the page for seconds. */
+  remove(trips: readonly TripSummary[]): void {
+    if (trips.length === 0) return;
+    const [first, ...others] = trips;
+    this.files.remove(first.fileName);
+    if (this.leaving.size === 0) nextTurn(() => this.removeNext());
+    for (const { fileName } of others) this.leaving.add(fileName);
+    this.edit(known => known.filter(trip => !trips.includes(trip)));
+  }
+
+  private removeNext(): void {
+    const [fileName] = this.leaving;
+    if (fileName === undefined) return;
+    try {
+      this.files.remove(fileName);
+    } catch (error) {
+      console.warn(`${fileName} stays and will be listed again`, error);
+    }
+    this.leaving.delete(fileName);
+    nextTurn(() => this.removeNext());
   }
 
   private edit(change: (known: readonly TripSummary[]) => TripSummary[]): void {

@@ -247,14 +247,18 @@ export class TripRecorder {
     return this.deps.files.uri(fileName);
   }
 
-  /** Never deletes the trip being recorded. */
   deleteTrip(id: string): void {
-    this.deleteTrips(trip => trip.id === id);
+    this.deleteTrips([id]);
   }
 
-  /** All but the trip being recorded. */
   deleteAll(): void {
-    this.deleteTrips(() => true);
+    this.deleteTrips(this.index.trips.map(({ id }) => id));
+  }
+
+  /** Never deletes the trip being recorded. */
+  deleteTrips(ids: readonly string[]): void {
+    this.index.remove(this.index.trips.filter(({ id }) => ids.includes(id) && id !== this.open?.current.id));
+    this.publish();
   }
 
   refresh(): void {
@@ -459,13 +463,6 @@ export class TripRecorder {
         console.warn(`the way of ${fileName} is not known`, error);
       }
     }
-  }
-
-  private deleteTrips(isDoomed: (trip: TripSummary) => boolean): void {
-    const doomed = this.index.trips.filter(trip => trip.id !== this.open?.current.id && isDoomed(trip));
-    for (const { fileName } of doomed) this.deps.files.remove(fileName);
-    this.index.remove(doomed.map(({ id }) => id));
-    this.publish();
   }
 
   /** Ends the open trip: what cannot be written is no record of a drive. */

@@ -45,8 +45,7 @@ export function pruneTrips(recorder: TripRecorder, uploader: TripUploader | null
   const prune = () => {
     const { trips, current } = recorder.getSnapshot();
     const unsent = uploader?.getSnapshot().name ? uploader.pending() : [];
-    const doomed = tripsOverLimit(trips, current?.id ?? null, limitGb * GIGABYTE, new Set(unsent));
-    for (const id of doomed) recorder.deleteTrip(id);
+    recorder.deleteTrips(tripsOverLimit(trips, current?.id ?? null, limitGb * GIGABYTE, new Set(unsent)));
   };
   const pruneSoon = () => {
     clearTimeout(timer);
