@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef, useState, useSyncExternalStore } from 'react';
+import { startTransition, useEffect, useReducer, useRef, useState } from 'react';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
 import type { Place } from '../../nav/search/place';
@@ -55,7 +55,7 @@ function RouteContent({ mode, q = '', onDragging }: RouteContentProps) {
   useReadyIndex(region.index);
   const pick = usePicking(mode);
   const [typed] = useState(() => observable(q));
-  const isTyped = useSyncExternalStore(typed.subscribe, () => typed.get().trim() !== '');
+  const isTyped = useIsTyped(typed);
   const [card, setCard] = useState(() => (q || mode !== 'destination' ? null : unreached(route)));
   const { flashId, flashSaved, endFlash } = useRouteReturns(() => typed.set(''));
 
@@ -104,6 +104,15 @@ function RouteContent({ mode, q = '', onDragging }: RouteContentProps) {
     </>
   );
 }
+
+/** Whether there is anything to look for. Another list then takes the place of the one before, and no letter waits for it. */
+function useIsTyped(typed: Observable<string>): boolean {
+  const [isTyped, setIsTyped] = useState(() => hasWords(typed.get()));
+  useEffect(() => typed.subscribe(() => startTransition(() => setIsTyped(hasWords(typed.get())))), [typed]);
+  return isTyped;
+}
+
+const hasWords = (text: string) => text.trim() !== '';
 
 interface SearchFieldProps {
   typed: Observable<string>;

@@ -90,7 +90,7 @@ describe('words', () => {
 
   it('find nothing in a damaged file', () => {
     const broken = new SearchIndex(memorySource(demoSearch()));
-    vi.spyOn(broken, 'search').mockImplementation(() => {
+    vi.spyOn(broken, 'searchInSteps').mockImplementation(() => {
       throw new Error('short read');
     });
     expect(findPlaces('Одеса', { ...options, index: broken })).toEqual([]);

@@ -6,6 +6,7 @@ import { geoSearchText } from '../../nav/search/geoUri';
 import { lastingId, type Place, pointText } from '../../nav/search/place';
 import type { SearchResult } from '../../nav/search/results';
 import type { SearchIndex } from '../../nav/search/searchIndex';
+import { atOnce, type Steps } from '../../nav/search/steps';
 import { type Bounds, inBounds } from '../../providers/places';
 import { addressName, resultDetail, resultTitle } from './searchText';
 
@@ -85,7 +86,7 @@ export function findPlaces(text: string, options: FindOptions): Place[] {
   const pointAt = (typed: string) => pointPlace(typed, options);
   const search = textSearch(text, { index, cities, pointAt });
   if (search.within !== 'index') return search.places.slice(0, limit);
-  const results = findResults(search.index, search.query.trim(), near, limit);
+  const results = atOnce(findResults(search.index, search.query.trim(), near, limit));
   return results.map(result => resultPlace(result, language, t));
 }
 
@@ -95,14 +96,14 @@ function citiesNamed(text: string, cities: Place[]): Place[] {
 }
 
 /** What the index finds, in its order; nothing in a damaged file. */
-export function findResults(
+export function* findResults(
   index: SearchIndex,
   text: string,
   near: LatLon | null,
   limit = MAX_PLACES,
-): SearchResult[] {
+): Steps<SearchResult[]> {
   try {
-    return index.search(text, { near, limit });
+    return yield* index.searchInSteps(text, { near, limit });
   } catch (error) {
     console.warn(`search: ${(error as Error).message}`);
     return [];

@@ -3,12 +3,14 @@ import type { Language } from '../../i18n/languages';
 import { type Translate, useT } from '../../i18n/provider';
 import type { Place } from '../../nav/search/place';
 import type { SearchIndex } from '../../nav/search/searchIndex';
-import { nowMs } from '../../platform/clock';
+import type { Steps } from '../../nav/search/steps';
+import type { Unsubscribe } from '../../platform/emitter';
 import { type Bounds, inBounds } from '../../providers/places';
 import { destinations } from '../../services/navigation/destinations';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import { activeSearchIndex, useMapPacks } from '../../services/offline-map/offlineMaps';
 import { pointPlace, resultPlace, type Searchable } from './placeSearch';
+import { runInTurns } from './turns';
 
 /** All that can be found in the region in use. */
 export interface SearchRegion extends Searchable {
@@ -24,30 +26,30 @@ export function useSearchIndex(): SearchIndex | null {
 
 /** When a screen has come in. */
 const READY_AFTER_MS = 500;
-/** Then so much of the time is spent on it: no finger notices. */
-const BUSY_MS = 4;
-const PAUSE_MS = 16;
+/** No finger notices. */
+const READY_PACE = { busyMs: 4, pauseMs: 16 };
 
 /** Gets an index ready for the first letter while nothing is typed yet. */
 export function useReadyIndex(index: SearchIndex | null): void {
   useEffect(() => {
     if (!index) return;
-    const steps = index.getReady();
-    const goOn = () => {
-      const until = nowMs() + BUSY_MS;
-      try {
-        while (!steps.next().done) {
-          if (nowMs() < until) continue;
-          timer = setTimeout(goOn, PAUSE_MS);
-          return;
-        }
-      } catch {
-        // The search itself tells of a damaged file.
-      }
+    let stop: Unsubscribe | undefined;
+    const timer = setTimeout(() => {
+      stop = runInTurns(gettingReady(index), READY_PACE, () => {});
+    }, READY_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      stop?.();
     };
-    let timer = setTimeout(goOn, READY_AFTER_MS);
-    return () => clearTimeout(timer);
   }, [index]);
+}
+
+function* gettingReady(index: SearchIndex): Steps {
+  try {
+    yield* index.getReady();
+  } catch {
+    // The search itself tells of a damaged file.
+  }
 }
 
 /** The same object until the region, its release or the language is another one. */

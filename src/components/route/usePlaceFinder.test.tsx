@@ -5,6 +5,7 @@ import { demoSearch } from '../../../maps/demo';
 import { I18nProvider } from '../../i18n/provider';
 import { memorySource } from '../../nav/mapmatch/graph/byteSource';
 import { SearchIndex } from '../../nav/search/searchIndex';
+import { fake as clock } from '../../platform/clock.memory';
 import { observable } from '../../platform/observable';
 import type { Searchable } from './placeSearch';
 import { usePlaceFinder } from './usePlaceFinder';
@@ -20,6 +21,7 @@ afterEach(() => {
   cleanup();
   vi.useRealTimers();
   vi.restoreAllMocks();
+  clock.reset();
 });
 
 function openFinder() {
@@ -89,10 +91,30 @@ it('drops it at once for coordinates, which are a place by themselves, and for a
   expect(shown()).toBe(CITY.title);
 });
 
+it('lets the next letter in between the steps of a long search, which is then given up', () => {
+  const { index, type, wait, shown } = openFinder();
+  const steps: string[] = [];
+  vi.spyOn(index, 'searchInSteps').mockImplementation(function* (text) {
+    for (let step = 1; step <= 3; step++) {
+      steps.push(`${text} ${step}`);
+      clock.advanceUs(20_000);
+      yield;
+    }
+    return [];
+  });
+  type('Ген');
+  wait(120);
+  type('Гену');
+  expect(steps).toEqual(['Ген 1']);
+  wait(200);
+  expect(steps).toEqual(['Ген 1', 'Гену 1', 'Гену 2', 'Гену 3']);
+  expect(shown()).toBe('none');
+});
+
 it('takes a damaged file for an empty one', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { index, type, wait, shown } = openFinder();
-  vi.spyOn(index, 'search').mockImplementation(() => {
+  vi.spyOn(index, 'searchInSteps').mockImplementation(() => {
     throw new Error('short read');
   });
   type('Генуез');

@@ -1,12 +1,16 @@
-import { useEffect, useState } from 'react';
+import { startTransition, useEffect, useState } from 'react';
 import { useT } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import type { Place } from '../../nav/search/place';
+import type { Unsubscribe } from '../../platform/emitter';
 import type { Observable } from '../../platform/observable';
 import { findResults, resultPlace, type Searchable, type TextSearch, textSearch } from './placeSearch';
+import { runInTurns } from './turns';
 
 /** Between the last keystroke and the search. */
 const SEARCH_AFTER_MS = 120;
+/** The next letter doesn't wait for the search of the one before. */
+const PACE = { busyMs: 8, pauseMs: 0 };
 
 export interface Found {
   within: TextSearch['within'];
@@ -29,13 +33,19 @@ export function usePlaceFinder(
   const [found, setFound] = useState(NOT_YET);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let giveUp: Unsubscribe | undefined;
     let shown = NOT_YET;
     const show = (next: Found) => {
       shown = next;
-      setFound(next);
+      // Drawing a list takes a phone as long as a search: a letter that comes meanwhile goes first.
+      startTransition(() => setFound(next));
+    };
+    const stop = () => {
+      clearTimeout(timer);
+      giveUp?.();
     };
     const look = () => {
-      clearTimeout(timer);
+      stop();
       const search = textSearch(typed.get(), region);
       if (search.within !== 'index') {
         show(search);
@@ -45,14 +55,15 @@ export function usePlaceFinder(
       // That nothing was found was said of another text.
       if (shown.within !== within || !shown.places?.length) show(NOT_YET);
       timer = setTimeout(() => {
-        const places = findResults(index, query, near()).map(result => resultPlace(result, language, t));
-        show({ within, places });
+        giveUp = runInTurns(findResults(index, query, near()), PACE, results =>
+          show({ within, places: results.map(result => resultPlace(result, language, t)) }),
+        );
       }, SEARCH_AFTER_MS);
     };
     look();
     const unsubscribe = typed.subscribe(look);
     return () => {
-      clearTimeout(timer);
+      stop();
       unsubscribe();
       setFound(NOT_YET);
     };

@@ -5,6 +5,7 @@ import { type HouseLabel, Houses } from './houses';
 import { addressResult, entityResult, type SearchResult } from './results';
 import { SearchFile } from './searchFile';
 import { Settlements } from './settlementLookup';
+import { atOnce, type Steps } from './steps';
 import { type Box, type IndexPlace, Stops } from './stops';
 import { type SearchOptions, TextSearch } from './textSearch';
 
@@ -40,12 +41,17 @@ export class SearchIndex {
   }
 
   /** For when a search is to be expected: each step does a little of what the first one would wait for. */
-  getReady(): Iterator<void> {
+  getReady(): Steps {
     return this.texts.getReady();
   }
 
   /** Settlements, streets, places and addresses by what a driver types, best first. */
   search(text: string, options?: SearchOptions): SearchResult[] {
+    return atOnce(this.searchInSteps(text, options));
+  }
+
+  /** The same search for those who have a finger to listen to meanwhile. */
+  searchInSteps(text: string, options?: SearchOptions): Steps<SearchResult[]> {
     return this.texts.search(text, options);
   }
 

@@ -28,6 +28,7 @@ import { fitScore, kindScore, score, scoredQuery } from './score';
 import { ADDRESS_NUMBERS, type Entity, type SearchFile } from './searchFile';
 import { degreesOf, EntityKind } from './searchFormat';
 import type { Range, Settlements } from './settlementLookup';
+import type { Steps } from './steps';
 import { WordTable } from './wordTable';
 
 export interface SearchOptions {
@@ -56,6 +57,8 @@ const REPEAT_M = 150;
 const LOCAL_M = 10_000;
 
 const MAX_LOOKUPS = 16;
+/** So many names are read at a step. */
+const SCORED_AT_ONCE = 50;
 
 /** The weight of what can't have the wanted house. */
 const NO_HOUSE = -Infinity;
@@ -97,7 +100,7 @@ export class TextSearch {
   ) {}
 
   /** Does in short steps what the first search would otherwise wait for. */
-  *getReady(): Generator<void> {
+  *getReady(): Steps {
     this.words();
     yield;
     yield* this.settlements.readAhead();
@@ -109,12 +112,9 @@ export class TextSearch {
    * The first searches take ten times as long as later ones, until the engine has compiled them. So words are looked
    * for that nobody has asked for: first those that resemble the fewest others, which takes the least.
    */
-  private *rehearse(): Generator<void> {
+  private *rehearse(): Steps {
     // These lead nowhere, which takes all rules for reading them.
-    for (const text of ['ж', 'ж 1']) {
-      this.answer(text);
-      yield;
-    }
+    for (const text of ['ж', 'ж 1']) yield* this.answer(text);
     const words = this.words();
     const near = this.file.entity(0);
     const initials = Array.from('abcdefghijklmnopqrstuvwxyz', letter => words.beginningWith(letter));
@@ -122,18 +122,17 @@ export class TextSearch {
     for (const { from, to } of initials.sort((a, b) => sizeOf(a) - sizeOf(b))) {
       if (this.isUsed) return;
       if (from === to) continue;
-      this.answer(words.spell((from + to) >> 1), { near });
-      yield;
+      yield* this.answer(words.spell((from + to) >> 1), { near });
     }
   }
 
-  /** The best finds first. */
-  search(text: string, options: SearchOptions = {}): SearchResult[] {
+  /** The best finds first, at the end of short steps. */
+  *search(text: string, options: SearchOptions = {}): Steps<SearchResult[]> {
     this.isUsed = true;
-    return this.answer(text, options);
+    return yield* this.answer(text, options);
   }
 
-  private answer(text: string, options: SearchOptions = {}): SearchResult[] {
+  private *answer(text: string, options: SearchOptions = {}): Steps<SearchResult[]> {
     const typed = tidyApostrophes(text);
     const readings = [
       () => typed,
@@ -142,10 +141,10 @@ export class TextSearch {
       () => `${reread(typed)} `,
       () => withCutWords(reread(typed), word => this.words().has(word)),
     ];
-    const found = this.findFirst(readings, options);
+    const found = yield* this.findFirst(readings, options);
     if (withoutGivenNames(typed) === typed || found.some(({ kind }) => kind !== 'poi')) return found;
     // A park may bear a first name that the street of the same person lacks.
-    const unnamed = this.findFirst(
+    const unnamed = yield* this.findFirst(
       readings.map(reading => () => withoutGivenNames(reading())),
       options,
     );
@@ -157,33 +156,36 @@ export class TextSearch {
   }
 
   /** What the first reading finds that finds anything. */
-  private findFirst(readings: (() => string)[], options: SearchOptions): SearchResult[] {
+  private *findFirst(readings: (() => string)[], options: SearchOptions): Steps<SearchResult[]> {
     const read = new Set<string>();
     for (const reading of readings) {
       const text = reading();
       if (read.has(text)) continue;
       read.add(text);
-      const found = this.find(text, options);
+      const found = yield* this.find(text, options);
       if (found.length > 0) return found;
     }
     return [];
   }
 
-  private find(text: string, { near = null, limit = DEFAULT_LIMIT }: SearchOptions): SearchResult[] {
+  private *find(text: string, { near = null, limit = DEFAULT_LIMIT }: SearchOptions): Steps<SearchResult[]> {
     const { rest, entrance } = splitEntrance(tidyNumbers(text));
     const { tokens: typed, house } = parseQuery(rest);
     const tokens = typed.slice(0, MAX_TOKENS);
-    const required = tokens.filter(token => !token.optional);
-    const surroundings = {
-      local: near ? this.settlements.childrenOf(this.settlements.withHousesNear(near, LOCAL_M)) : [],
-      lookups: new Map(required.map(token => [token, this.lookUp(token)])),
-      penaltyOf: distancePenalty(near),
-    };
+    const local = near ? this.settlements.childrenOf(this.settlements.withHousesNear(near, LOCAL_M)) : [];
+    yield;
+    const lookups = new Map<QueryToken, Lookup>();
+    for (const token of tokens) {
+      if (token.optional) continue;
+      lookups.set(token, this.lookUp(token));
+      yield;
+    }
+    const surroundings = { local, lookups, penaltyOf: distancePenalty(near) };
     const withoutHouse = tokens.filter(token => !token.house);
     const finds = [
-      ...(house ? this.run(withoutHouse, house, surroundings) : []),
+      ...(house ? yield* this.run(withoutHouse, house, surroundings) : []),
       // The number may also be part of a name, as in "10 Квітня".
-      ...this.run(tokens, null, surroundings),
+      ...(yield* this.run(tokens, null, surroundings)),
     ];
     finds.sort(
       (a, b) =>
@@ -232,34 +234,41 @@ export class TextSearch {
   }
 
   /** Finds what fits the words, and of each street only the wanted house when there is one. */
-  private run(
+  private *run(
     tokens: QueryToken[],
     house: string | null,
     { local, lookups, penaltyOf }: Surroundings,
-  ): Find[] {
+  ): Steps<Find[]> {
     const required = tokens.filter(token => lookups.has(token));
     if (required.length === 0) return [];
     const fitting = required.map(token => lookups.get(token)!);
     const matches = matchAll(fitting, local);
+    yield;
     const weights = this.weigh(matches, house !== null, penaltyOf);
+    yield;
     const isWellTyped = matches.fits.some(({ typo }) => typo === 0);
     const query = scoredQuery(tokens, required, fitting);
-    return heaviest(weights, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED).flatMap(i => {
-      const fit = matches.fits[i];
-      const entity = this.file.entity(matches.ids[i]);
+    const finds: Find[] = [];
+    const places = heaviest(weights, house ? MAX_SCORED_WITH_HOUSE : MAX_SCORED);
+    for (let p = 0; p < places.length; p++) {
+      if (p % SCORED_AT_ONCE === SCORED_AT_ONCE - 1) yield;
+      const fit = matches.fits[places[p]];
+      const entity = this.file.entity(matches.ids[places[p]]);
       const points = score(this.file, entity, fit, query) - (isWellTyped && fit.typo ? RESEMBLES : 0);
       const there = points - penaltyOf(entity);
-      if (!house) return { entity, house: null, score: there };
-
+      if (!house) {
+        finds.push({ entity, house: null, score: there });
+        continue;
+      }
       // The way to the house counts, which may stand at the other end of a long street.
-      const addresses = this.housesOf(entity, house).map(found => ({
-        entity,
-        house: found,
-        score: points + found.bonus - penaltyOf(found),
-      }));
-      if (entity.kind !== EntityKind.street) return addresses;
-      return [...addresses, { entity, house: null, score: there - STREET_BEHIND_HOUSES }];
-    });
+      for (const found of this.housesOf(entity, house)) {
+        finds.push({ entity, house: found, score: points + found.bonus - penaltyOf(found) });
+      }
+      if (entity.kind === EntityKind.street) {
+        finds.push({ entity, house: null, score: there - STREET_BEHIND_HOUSES });
+      }
+    }
+    return finds;
   }
 
   /** Tells in the order of the matches whose names are worth reading. */
