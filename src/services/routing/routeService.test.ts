@@ -93,12 +93,17 @@ describe('a route', () => {
     expect(rig.snapshot!.atStop?.stop.name).toBe('G');
   });
 
-  it.each([
-    ['there is no road', beside('IZ', { northM: 900, share: 0.7 }), ['new: no-road-at-start', 'new']],
-    ['another road is', at.A, ['new', 'placed']],
-  ])('begins where the car is found when it was thought to be where %s', (_, thoughtAt, plans) => {
+  it.each<[string, LatLon | null, string[]]>([
+    [
+      'it was thought to be where there is no road',
+      beside('IZ', { northM: 900, share: 0.7 }),
+      ['new: no-road-at-start', 'new'],
+    ],
+    ['it was thought to be on another road', at.A, ['new', 'placed']],
+    ['nobody knew where it was', null, ['new: cancelled', 'new']],
+  ])('begins where the car is found when %s', (_, thoughtAt, plans) => {
     const rig = new RouteRig(town.bytes);
-    rig.show(thoughtAt, { source: 'gnss', trust: 'REACQUIRING', accuracyM: 1200 });
+    if (thoughtAt) rig.show(thoughtAt, { source: 'gnss', trust: 'REACQUIRING', accuracyM: 1200 });
     rig.routes.start(at.I);
     rig.wait(5);
     rig.drive(path('KL'), { isOver: () => plansOf(rig).length === plans.length });

@@ -4,7 +4,7 @@ import type { GuidanceStep } from '../routeSnapshot';
 
 /** Whether the newest plan begins where the car is. Each doubt about that leads to one new plan at most. */
 export class PlanOrigin {
-  /** The plan was to begin at a dot that didn't know where the car is. */
+  /** Nobody knew where the car is when the plan was to begin there. */
   isGuess = false;
   /** The driver has placed the car since, and no plan knows of it yet. */
   private isPlacedAnew = false;
@@ -15,7 +15,7 @@ export class PlanOrigin {
   }
 
   planned(position: ShownPosition | null): void {
-    this.isGuess = position !== null && speaksFromM(position) > 0;
+    this.isGuess = position === null || speaksFromM(position) > 0;
   }
 
   moved(position: ShownPosition | null): void {
