@@ -32,6 +32,12 @@ it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
     { settings: { wheelSpeed: true, wheelYaw: false } },
     [en.carWaiting, '—', `OBD · ${en.wheelsFroze}`],
   ],
+  [
+    'drives without an engine',
+    { engine: 'engine-off' },
+    {},
+    [en.driving, '43 km/h', 'OBD', en.turnsFromPhone],
+  ],
   ['is parked', { engine: 'ignition-off' }, {}, [en.carIgnitionOff]],
   ['is out of reach', { link: 'reconnecting' }, {}, []],
 ])('tells of a car that %s', (_, link, change, expected) => {

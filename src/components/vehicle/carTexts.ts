@@ -25,8 +25,10 @@ export function carRows(
   t: Translate,
 ): CarRow[] {
   if (link.link !== 'polling' && link.link !== 'standby') return [];
-  const { text: value, color } = carStateText(link.engine, palette, t);
-  const state: CarRow = { labelKey: 'carState', value, color };
+  const { text, color } = carStateText(link.engine, palette, t);
+  // Electric cars have no engine to tell of, and hybrids often drive without theirs.
+  const drivesWithout = link.engine === 'engine-off' && (link.lastSpeed?.raw ?? 0) !== 0;
+  const state: CarRow = { labelKey: 'carState', value: drivesWithout ? t('driving') : text, color };
   if (link.engine === 'ignition-off') return [state];
   const rows: CarRow[] = [
     state,
