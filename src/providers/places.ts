@@ -3,7 +3,7 @@ import type { LatLon } from '../nav/geo/frame';
 import { haversineM } from '../nav/geo/geodesy';
 import { lastingId, type Place, pointText } from '../nav/search/place';
 import { Emitter, type Unsubscribe } from '../platform/emitter';
-import { type KvStore, kvStore } from '../platform/kvStore';
+import { forgiving, type KvStore, kvStore } from '../platform/kvStore';
 import { type Fields, getRecords, isNumber, isText, orNull } from '../platform/records';
 
 type PlainPlace = Omit<Place, 'entrances'>;
@@ -79,11 +79,7 @@ export class PlacesStore {
     const entry = { ...plain(place), usedAt: this.now() };
     const others = this.snapshot.recent.filter(other => !isSame(other, entry));
     const recent = [entry, ...others].slice(0, MAX_RECENT);
-    try {
-      this.store.setJson(KEYS.recent, recent);
-    } catch (error) {
-      console.warn(`recent places not kept: ${(error as Error).message}`);
-    }
+    forgiving(this.store).setJson(KEYS.recent, recent);
     this.show({ recent });
   }
 
