@@ -13,7 +13,7 @@ export const vehicleEn = {
   adapterSilent:
     "The adapter doesn't answer. It may be connected to another phone: close the app there, or turn off its Bluetooth. Otherwise unplug the adapter for a few seconds.",
   adapterUnreachable:
-    'The adapter can’t be reached. Plug it in and switch the ignition on. If another phone uses it, close the app there.',
+    'The adapter can’t be reached. Check that Bluetooth is on, the adapter plugged in and the ignition on. If another phone uses the adapter, close the app there.',
   adapterStrange:
     'This device doesn’t answer like an OBD adapter. Unplug the adapter for a few seconds and connect again, or choose another device.',
   adapterUnknown:
