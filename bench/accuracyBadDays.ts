@@ -28,6 +28,8 @@ export interface BadDay {
   sleepsForS?: number;
   /** The phone's clock is so far ahead of the satellites'. */
   clockAheadS?: number;
+  /** Earlier drives have taught by how much the car's speed reads too high. */
+  isKnown?: true;
 }
 
 /** Enough to learn the car's speed scale, the lag of the fixes and the heading. */
@@ -237,6 +239,10 @@ export const BAD_DAYS = {
   },
   'true fixes, speed reads 3 % high': () => ({ drive: { car: { readsHigh: 0.03 } }, ...SEEN }),
   'true fixes, speed reads 8 % high': () => ({ drive: { car: { readsHigh: 0.08 } }, ...SEEN }),
+  'true fixes, speed reads 12 % high': () => ({ drive: { car: { readsHigh: 0.12 } }, ...SEEN }),
+  'true fixes, speed reads 12 % low in a known car': () => {
+    return { drive: { car: { readsHigh: -0.12 } }, isKnown: true, ...SEEN };
+  },
   'true fixes in street canyons': () => {
     const reflected = { slowSigmaM: 9, slowS: 15, fastSigmaM: 2, accuracyM: 12, speedSigmaMps: 0.4 };
     return { drive: { satellites: reflected }, ...SEEN };

@@ -48,6 +48,7 @@ answerTasks((task: BadDriveTask): BadDriveResult => {
     positionUs: placedUs,
     position: day.placedS ? { ...truePoseAt(truth, placedUs), ...DRIVERS_WORD } : undefined,
     roads: task.map ? roads : null,
+    speedScale: day.isKnown ? 1 / (1 + (day.drive.car?.readsHigh ?? 0)) : undefined,
     wheelYaw: hasWheels,
     onFix: (fix, { status }) => score.addFix(fix, status),
     onBatch: (tUs, estimate, nav) => score.add(tUs, estimate, nav.trustAt(tUs) === 'TRUSTED'),

@@ -12,6 +12,8 @@ import { puckHypothesis } from '../src/services/position/puck/puckHypothesis';
 const BATCH_US = 100_000;
 /** Wheel samples arrive at once, while everything else waits this long to be put in order. */
 const REORDER_US = 500_000;
+/** Of a speed scale that is stored from drive to drive. */
+const KNOWN_SCALE_VAR = 2e-4;
 
 export interface ReplayOptions {
   config?: Partial<NavConfig>;
@@ -20,6 +22,8 @@ export interface ReplayOptions {
   wheelYaw?: boolean;
   /** Where the driver says the car is, after the first batch, when its speed is known, or after `positionUs`. */
   position?: DriverPosition;
+  /** What earlier drives have taught of the car's speed. */
+  speedScale?: number;
   /** When the driver says where the car is, if not at once. */
   positionUs?: number;
   onBatch?(tUs: number, estimate: NavigatorEstimate | null, nav: Navigator): void;
@@ -33,6 +37,7 @@ export function replay(inputs: readonly NavInput[], options: ReplayOptions): Nav
   host.create(options.config ?? {}, 'engine-running');
   host.setRoadGraph(options.roads && { graph: options.roads });
   const nav = host.nav!;
+  if (options.speedScale) host.setSpeedScalePrior(options.speedScale, KNOWN_SCALE_VAR);
   const wheels = inputs.filter(input => 'wheels' in input);
   let { position } = options;
   const { positionUs = 0 } = options;

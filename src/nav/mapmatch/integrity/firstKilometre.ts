@@ -41,6 +41,7 @@ export class FirstKilometre {
     this.fromM = null;
     this.droveOffUs = null;
     this.strayed = 0;
+    this.last = null;
   }
 
   /** The fixes have proved themselves otherwise. */
@@ -49,11 +50,14 @@ export class FirstKilometre {
     this.fromM = Number.NEGATIVE_INFINITY;
   }
 
-  /** How far off the fixes are, once they have left the car. */
-  leftBy(fix: SeenFix, courseRad: number | undefined): ShapeResult | null {
+  /**
+   * How far off the fixes are, once they have left the car. `speedScale` is what earlier drives have taught: the car's true speed per
+   * unit of the one that it tells.
+   */
+  leftBy(fix: SeenFix, courseRad: number | undefined, speedScale = 1): ShapeResult | null {
     this.follow(fix, courseRad);
     const { strayedMarks, strayedFixes } = this.config;
-    const off = this.marks.map(mark => this.compare(mark, fix)).filter(result => result !== null);
+    const off = this.marks.map(mark => this.compare(mark, fix, speedScale)).filter(result => result !== null);
     this.strayed = off.length >= strayedMarks ? this.strayed + 1 : 0;
     return this.strayed >= strayedFixes ? off[0] : null;
   }
@@ -84,7 +88,7 @@ export class FirstKilometre {
   }
 
   /** Null while the fix and the mark may both be true. */
-  private compare({ fix: from, e, n }: Mark, to: SeenFix): ShapeResult | null {
+  private compare({ fix: from, e, n }: Mark, to: SeenFix, speedScale: number): ShapeResult | null {
     if (!from.track || !to.track || from.track.epoch !== to.track.epoch) return null;
     const { shapeScale, shapeSigmas, shapeMarginM, speedometerShare } = this.config;
     const drivenM = hypot(to.track.e - from.track.e, to.track.n - from.track.n);
@@ -94,9 +98,11 @@ export class FirstKilometre {
       shapeSigmas * combinedSigma(from.sigmaM, to.sigmaM) +
       shapeMarginM;
     const readsHigh = movedM < drivenM && drivenM - movedM <= speedometerShare * drivenM;
-    if (readsHigh || Math.abs(movedM - drivenM) <= toleranceM) return null;
     // A phone that slides in its mount bends the car's track, but not the courses of the fixes.
     const alongM = hypot(this.e - e, this.n - n);
-    return Math.abs(movedM - alongM) <= toleranceM ? null : { passed: false, movedM, drivenM, toleranceM };
+    // The scale may have been taught by false fixes.
+    const ways = [drivenM, alongM, speedScale * drivenM, speedScale * alongM];
+    const isTrue = readsHigh || ways.some(wayM => Math.abs(movedM - wayM) <= toleranceM);
+    return isTrue ? null : { passed: false, movedM, drivenM, toleranceM };
   }
 }

@@ -30,6 +30,10 @@ export interface IntegrityContext {
   unknownSpeedS: number;
   /** Null while the track is broken. */
   track: TrackPoint | null;
+  /** The car's true speed per unit of the one that it tells, by the latest fixes. */
+  speedScale?: number;
+  /** The same by earlier drives; absent in a new car. */
+  knownSpeedScale?: number;
   phone?: Felt;
   /** The dead reckoning's own place comes first. Null while it does not follow the car. */
   hypotheses: readonly DrHypothesis[] | null;
@@ -124,6 +128,8 @@ export class GnssIntegrity {
   /** The filter took the latest accepted fix. */
   private lastOnDr = false;
   private episode: Episode | null = null;
+  /** As it was when fixes were last believed. */
+  private speedScale = 1;
 
   constructor(config: Partial<IntegrityConfig> = {}) {
     this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
@@ -173,6 +179,7 @@ export class GnssIntegrity {
   /** Judges a satellite fix. */
   check(fix: NavFix, context: IntegrityContext): IntegrityVerdict {
     const felt = context.hypotheses ? null : feltFix(fix, context);
+    if (!this.episode) this.speedScale = context.speedScale ?? 1;
     const seen = this.see(fix, context, felt);
     if (felt) this.phone.note(felt, context.roadBeside);
     else this.phone.restart();
@@ -203,7 +210,7 @@ export class GnssIntegrity {
     }
 
     const shape = this.shape.compare(seen);
-    const left = this.episode ? null : this.first.leftBy(seen, fix.courseRad);
+    const left = this.episode ? null : this.first.leftBy(seen, fix.courseRad, context.knownSpeedScale);
     const wrong = shape?.passed === false ? shape : left;
     if (wrong) {
       const verdict = this.refuse(seen, fix, 'shape', shapeDetail(wrong));
@@ -288,7 +295,7 @@ export class GnssIntegrity {
     const aside = this.episode !== null && felt !== null && this.phone.isLeapTo(felt);
     const jumped = previous !== null && (aside || outOfReach(previous, seen, config));
     // Another stream begins, which has to prove itself anew.
-    if (jumped && this.episode) this.episode.verify = new Proof(distanceM, false, config);
+    if (jumped && this.episode) this.episode.verify = new Proof(distanceM, false, this.speedScale, config);
     if (!previous || tUs - previous.tUs > config.continuityUs || jumped) {
       this.segment += 1;
       seen.segment = this.segment;
@@ -334,7 +341,7 @@ export class GnssIntegrity {
       slippedM: 0,
       jumped: false,
       doubtful: false,
-      verify: new Proof(distanceM, false, this.config),
+      verify: new Proof(distanceM, false, this.speedScale, this.config),
     };
     this.noteRefused(seen, fix);
     return { verdict: 'far', detail: farDetail(nearestM(hypotheses), last, seen) };
@@ -370,11 +377,12 @@ export class GnssIntegrity {
       this.phone.forget();
       return this.acceptProven(seen, fix, `moved like the phone for ${Math.round(this.phone.provenS)} s`);
     }
-    const movedM = context.distanceM - episode.verify.fromM;
+    const { fromM } = episode.verify.best;
+    const movedM = context.distanceM - fromM;
     if (this.isVerified(episode, seen, context, movedM)) {
       const { hypotheses } = context;
       const where = hypotheses ? `, ${distance(nearestM(hypotheses))} from the dead reckoning` : '';
-      this.trustedFromM = episode.verify.fromM;
+      this.trustedFromM = fromM;
       return this.acceptProven(seen, fix, `moved like the car for ${distance(movedM)}${where}`);
     }
     this.noteRefused(seen, fix);
@@ -412,11 +420,12 @@ export class GnssIntegrity {
     const { isEcho, mayBeEcho } = this.echoes;
     if (isEcho) return false;
     const awayM = hypotheses ? nearestM(hypotheses) : 0;
-    const leftBehind = episode.verify.leavesBehind(awayM, movedM) && !mayBeEcho;
+    const { best } = episode.verify;
+    const leftBehind = best.leavesBehind(awayM, movedM) && !mayBeEcho;
     // Where the car came from there is a road, whoever speaks of it.
     const wholeRoadShare = mayBeEcho ? null : allRoadShare;
     if (roadShare !== null && roadShare < verifyRoadShare) return false;
-    if (episode.verify.tests < verifyTests) return false;
+    if (best.tests < verifyTests) return false;
     const near = episode.kind === 'far' || !hypotheses || hypotheses.some(h => this.notFar(h, seen));
     return movedM >= this.wayToProve(episode, { near, awayM, leftBehind, wholeRoadShare });
   }
@@ -478,7 +487,7 @@ export class GnssIntegrity {
     const jumped =
       verdict === 'jump' || (episode?.jumped === true && episode.refusedSegment === seen.segment);
     const slipped = this.lastTrusted?.segment === seen.segment || episode?.verify.slipped === true;
-    const verify = new Proof(seen.distanceM, slipped, this.config);
+    const verify = new Proof(seen.distanceM, slipped, this.speedScale, this.config);
     if (episode?.kind === 'spoof') {
       Object.assign(episode, { refusedSegment: seen.segment, streak: null, jumped, verify });
     } else {

@@ -86,6 +86,8 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
       stillForS: s.felt.stillForS(fix.tUs),
     },
     track: s.track.isBroken ? null : { e: e + s.fixLag.trackE, n: n + s.fixLag.trackN, epoch: s.track.epoch },
+    speedScale: s.filter?.ekf.params().ks,
+    knownSpeedScale: s.speedScale?.ks,
     hypotheses,
     guess: hypotheses ? null : byFilter(s, place),
     echo: echoOf(s, fix, place, ahead),
