@@ -24,6 +24,7 @@ export function createOverlays(
   /** What the map holds now; null while it reads a style. */
   let drawn: { sources: Map<string, FeatureCollection>; layers: Layer[] } | null = null;
   let planned = false;
+  let isStacked = true;
   let reading = 0;
   let hasGraphics = true;
 
@@ -50,6 +51,12 @@ export function createOverlays(
     else map.once('style.load', loaded);
   }
 
+  /** After any change but one of shapes, which on the road is by far the most frequent. */
+  function restack(): void {
+    isStacked = false;
+    plan();
+  }
+
   /** Components declare one by one; the map takes them together. */
   function plan(): void {
     if (planned) return;
@@ -62,7 +69,8 @@ export function createOverlays(
 
   function update(): void {
     if (!drawn || !map.getContainer().isConnected) return;
-    const next = stack();
+    const next = isStacked ? drawn.layers : stack();
+    isStacked = true;
     removeLayers(map, drawn.layers, next);
     updateSources(map, drawn.sources, sources);
     placeLayers(map, drawn.layers, next);
@@ -83,16 +91,18 @@ export function createOverlays(
     },
     declareLayer(place, layer) {
       layers.set(place, layer);
-      plan();
+      restack();
       return () => {
         if (layers.get(place) !== layer) return;
         layers.delete(place);
-        plan();
+        restack();
       };
     },
     declareSource(id, data) {
+      const wasEmpty = isEmpty(id);
       sources.set(id, data);
-      plan();
+      if (isEmpty(id) === wasEmpty) plan();
+      else restack();
     },
     removeSource(id) {
       sources.delete(id);
