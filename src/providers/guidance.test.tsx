@@ -9,6 +9,7 @@ import { fake as sound } from '../platform/sound.memory';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
 import { plainGuidance, plainRoute } from '../services/routing/testing/plainRoute';
 import { type AppRuntime, provideRuntime } from '../services/runtime/appRuntime';
+import { fakeSource } from '../services/testing/fakeSource';
 import '../services/voice/testing/clipFiles';
 
 const outputs = createEvents<{ onOutputChange: AudioOutputInfo }>();
@@ -19,9 +20,12 @@ const { useAudioOutput } = await import('./useAudioOutput');
 const { useVoiceGuidance } = await import('./useVoiceGuidance');
 
 let notes: string[];
+let routes: ReturnType<typeof fakeSource<RouteSnapshot | null>>;
 beforeEach(() => {
   notes = [];
-  provideRuntime(() => ({ recorder: { note: (text: string) => notes.push(text) } }) as unknown as AppRuntime);
+  const recorder = { note: (text: string) => notes.push(text) };
+  routes = fakeSource<RouteSnapshot | null>(route);
+  provideRuntime(() => ({ recorder, routes, position: fakeSource(null) }) as unknown as AppRuntime);
 });
 afterEach(() => {
   cleanup();
@@ -35,15 +39,12 @@ const route = plainRoute({
 });
 
 test('speaks along the route of a screen, keeps its voice, and is silent when the route ends', async () => {
-  const screen = renderHook(({ shown }) => useVoiceGuidance(shown, undefined, false), {
-    initialProps: { shown: route as RouteSnapshot | null },
-    wrapper: I18nProvider,
-  });
+  renderHook(() => useVoiceGuidance(false), { wrapper: I18nProvider });
   await act(async () => {});
   expect(notes).toEqual(['voice say now-left']);
   expect(sound.calls.find(([call]) => call === 'keepClips')).toHaveLength(1 + 242);
   expect(sound.sounding()).toEqual([expect.stringMatching(/voice\/uk\/now-left.mp3$/)]);
-  screen.rerender({ shown: null });
+  act(() => routes.set(null));
   expect(sound.sounding()).toEqual([]);
 });
 

@@ -5,15 +5,13 @@ import { getRuntime } from '../services/runtime/appRuntime';
 import { hushVoice, keepVoice, setVoiceNote } from '../services/voice/voice';
 import { VoiceGuide } from '../services/voice/voiceGuide';
 import { applyVoiceSettings, useVoiceName } from '../services/voice/voiceSettings';
+import { sameBy, useNews, useRuntime } from './runtime';
 
 const note = (text: string) => getRuntime().recorder.note(text);
 
-/** Speaks along the route while the screen shows. */
-export function useVoiceGuidance(
-  route: RouteSnapshot | null,
-  speedMps: number | undefined,
-  muted: boolean,
-): void {
+/** Speaks along the route while the screen shows. It listens by itself: to draw a component for each position would cost more. */
+export function useVoiceGuidance(muted: boolean): void {
+  const { routes, position } = useRuntime();
   const { t, language } = useT();
   const voice = useVoiceName();
   const [guide] = useState(() => new VoiceGuide(note));
@@ -29,11 +27,16 @@ export function useVoiceGuidance(
   }, [language, voice]);
 
   useEffect(() => {
-    guide.update(route, speedMps, muted, t, language);
-  }, [guide, route, speedMps, muted, t, language]);
+    const speak = () =>
+      guide.update(routes.getSnapshot(), position.getSnapshot()?.speedMps, muted, t, language);
+    speak();
+    return routes.subscribe(speak);
+  }, [guide, routes, position, muted, t, language]);
 
-  const hasRoute = route !== null;
+  const hasRoute = useNews(routes, isSameThere) !== null;
   useEffect(() => {
     if (!hasRoute) hushVoice();
   }, [hasRoute]);
 }
+
+const isSameThere = sameBy((route: RouteSnapshot | null) => [route === null]);

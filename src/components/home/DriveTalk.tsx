@@ -1,21 +1,21 @@
 import { useEffect } from 'react';
-import { usePosition } from '../../providers/position';
-import { useRouteSnapshot } from '../../providers/runtime';
+import { sameBy, useNews, useRuntime } from '../../providers/runtime';
 import { useVoiceGuidance } from '../../providers/useVoiceGuidance';
 import { tripUndo } from '../../services/navigation/tripUndo';
+import type { ShownPosition } from '../../services/position/shownPosition';
+import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
-import { usePlaceReminder } from '../hud/usePlaceReminder';
+import { dotSettled, usePlaceReminder } from '../hud/usePlaceReminder';
 
-/** Speaks along the drive, and draws nothing: it looks at every position. */
+/** Speaks along the drive, and draws nothing. */
 export function DriveTalk({ offersPlacing }: { offersPlacing: boolean }) {
-  const route = useRouteSnapshot();
-  const dot = usePosition();
+  const { routes, position } = useRuntime();
   const [isMuted] = useVoiceMuted();
   const muted = useVoiceVolume() === 0 || isMuted;
-  useVoiceGuidance(route, dot?.speedMps, muted);
-  usePlaceReminder({ offered: offersPlacing, muted, dot });
+  useVoiceGuidance(muted);
+  usePlaceReminder({ offered: offersPlacing, muted, dot: useNews(position, isAsSettled) });
 
-  const destination = route?.destination;
+  const destination = useNews(routes, isSameDestination)?.destination;
   useEffect(() => {
     if (!destination) return;
     return () => {
@@ -25,3 +25,7 @@ export function DriveTalk({ offersPlacing }: { offersPlacing: boolean }) {
   }, [destination]);
   return null;
 }
+
+const isAsSettled = sameBy((dot: ShownPosition | null) => [dotSettled(dot)]);
+
+const isSameDestination = sameBy((route: RouteSnapshot | null) => [route?.destination]);
