@@ -105,3 +105,12 @@ describe('a download', () => {
     expect(files.exists(FILE)).toBe(false);
   });
 });
+
+it.each([
+  ['a large file', () => transfer(URL, FILE).start()],
+  ['a small one', () => download(URL, FILE)],
+])('%s that has arrived survives a power cut', async (_, fetchMap) => {
+  fake.serve(URL, MAP);
+  await fetchMap();
+  expect(files.fake.isFlushed(FILE)).toBe(true);
+});

@@ -19,6 +19,8 @@ export const fake = {
   setFreeBytes(bytes: number) {
     disk.capacity = disk.used() + bytes;
   },
+  /** Whether a power cut would cost nothing of the file. */
+  isFlushed: (uri: Uri) => disk.isFlushed(store.fileOf(pathOf(uri))),
   /** Makes `assetFile` give this file for a packaged asset. */
   setAsset(asset: unknown, file: Uri) {
     assets.set(asset, file);

@@ -90,7 +90,7 @@ export class FileStore {
   writeFile(path: string, bytes: Uint8Array): void {
     this.replace(path, handle => {
       this.write(handle, bytes);
-      this.disk.file(this.handle(handle).content.file).flush();
+      this.flush(handle);
     });
   }
 
@@ -164,6 +164,11 @@ export class FileStore {
       throw diskError(error);
     }
     content.size = end + bytes.length;
+  }
+
+  /** Writes through to the disk: a power cut costs nothing of what the file holds now. */
+  flush(handle: number): void {
+    this.disk.file(this.handle(handle).content.file).flush();
   }
 
   /** Drops what lies behind this size. */

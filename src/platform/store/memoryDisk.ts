@@ -30,6 +30,11 @@ export class MemoryDisk implements Disk {
     this.files.delete(name);
   }
 
+  /** Whether a power cut would cost nothing of the file. */
+  isFlushed(name: string): boolean {
+    return this.files.get(name)?.isFlushed ?? false;
+  }
+
   used(): number {
     let bytes = 0;
     for (const file of this.files.values()) bytes += file.getSize();
@@ -51,6 +56,7 @@ export class MemoryDisk implements Disk {
 }
 
 class MemoryFile implements DiskFile {
+  isFlushed = true;
   private bytes = new Uint8Array(0);
   private size = 0;
 
@@ -70,6 +76,7 @@ class MemoryFile implements DiskFile {
     const end = at + bytes.length;
     if (end > this.size) this.truncate(end);
     this.bytes.set(bytes, at);
+    this.isFlushed = false;
     return bytes.length;
   }
 
@@ -86,5 +93,7 @@ class MemoryFile implements DiskFile {
     this.size = size;
   }
 
-  flush(): void {}
+  flush(): void {
+    this.isFlushed = true;
+  }
 }

@@ -18,6 +18,8 @@ export interface DownloadRequest {
 
 /** Often enough for a smooth progress bar. */
 const REPORT_MS = 100;
+/** So much goes through to the disk at a time: others wait for the file worker meanwhile. */
+const FLUSH_BYTES = 4 * 1024 * 1024;
 
 /** Fetches a file into the store. False: aborted before it was complete. */
 export async function receive(
@@ -56,6 +58,7 @@ export async function receive(
     const end = Math.min(total ?? Infinity, size);
     handle = await openTarget(store, path, from, written);
     let reported = 0;
+    let unsafe = 0;
     const reader = answer.body?.getReader();
     for (;;) {
       const block = await reader?.read();
@@ -66,6 +69,11 @@ export async function receive(
       await whenReady(() => signal.aborted || store.write(handle!, bytes));
       if (signal.aborted) return false;
       written += bytes.length;
+      unsafe += bytes.length;
+      if (unsafe >= FLUSH_BYTES) {
+        await whenReady(() => store.flush(handle!));
+        unsafe = 0;
+      }
       if (Date.now() - reported >= REPORT_MS) {
         reported = Date.now();
         onProgress(written);
@@ -75,6 +83,7 @@ export async function receive(
     if (total !== null && written < end) {
       throw new PlatformError('network', `the connection ended at byte ${written} of ${end}: ${url}`);
     }
+    await whenReady(() => store.flush(handle!));
     if (from === null) await whenReady(() => store.place(handle!, path));
     onProgress(written);
     return true;
