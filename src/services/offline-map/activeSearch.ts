@@ -2,6 +2,7 @@ import type { ByteSource } from '../../nav/mapmatch/graph/byteSource';
 import { SearchIndex } from '../../nav/search/searchIndex';
 import * as files from '../../platform/files';
 import { type ActiveFile, activeSearchFile } from './activeFiles';
+import type { BrokenFiles } from './brokenFiles';
 import { HeldRelease } from './heldRelease';
 import type { MapPackStore } from './mapPackStore';
 import { fileHandleByteSource } from './roadGraphFile';
@@ -9,14 +10,21 @@ import { fileHandleByteSource } from './roadGraphFile';
 export class ActiveSearch {
   private readonly held = new HeldRelease<OpenIndex>(({ close }) => close());
 
-  constructor(private readonly packs: MapPackStore) {}
+  constructor(
+    private readonly packs: MapPackStore,
+    private readonly broken: BrokenFiles,
+  ) {}
 
   /**
    * The search index of the active region, or null without one. It stays the same object until the region or its
    * release changes; then the old one is closed, so callers ask again each time and never keep it.
    */
   readonly activeSearchIndex = (installed = this.packs.getMapPacks().installed): SearchIndex | null =>
-    this.held.of(activeSearchFile(installed), openIndex)?.index ?? null;
+    this.held.of(activeSearchFile(installed), file => {
+      const open = openIndex(file);
+      if (!open) this.broken.lookAt(file.region);
+      return open;
+    })?.index ?? null;
 }
 
 interface OpenIndex {

@@ -1,6 +1,7 @@
 import { UPDATES_ORIGIN } from '../settings/buildSettings';
 import { ActiveCameras } from './activeCameras';
 import { ActiveSearch } from './activeSearch';
+import { BrokenFiles } from './brokenFiles';
 import type { MapCatalog } from './catalog';
 import { InstalledRegions } from './installedRegions';
 import { MapDownloads } from './mapDownload';
@@ -23,8 +24,9 @@ export class OfflineMaps {
     this.packs = new MapPackStore(origin, left?.shown ?? null);
     this.regions = new InstalledRegions(this.packs);
     this.downloads = new MapDownloads(this.packs, this.regions, left);
-    this.roadGraph = new ActiveRoadGraph(this.packs);
-    this.search = new ActiveSearch(this.packs);
+    const broken = new BrokenFiles(this.packs);
+    this.roadGraph = new ActiveRoadGraph(this.packs, broken);
+    this.search = new ActiveSearch(this.packs, broken);
     this.cameras = new ActiveCameras(this.packs);
   }
 

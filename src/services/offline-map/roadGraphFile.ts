@@ -5,6 +5,7 @@ import type { Unsubscribe } from '../../platform/emitter';
 import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
 import { type ActiveFile, activeGraphFile } from './activeFiles';
+import type { BrokenFiles } from './brokenFiles';
 import { HeldRelease } from './heldRelease';
 import { type InstalledMaps, type InstalledRegion, installedRegion } from './installedMaps';
 import type { MapPackStore } from './mapPackStore';
@@ -42,12 +43,19 @@ export function fileHandleByteSource(file: Uri): ByteSource {
 export class ActiveRoadGraph {
   private readonly held = new HeldRelease<SharedRoadGraph>(({ close }) => close());
 
-  constructor(private readonly packs: MapPackStore) {}
+  constructor(
+    private readonly packs: MapPackStore,
+    private readonly broken: BrokenFiles,
+  ) {}
 
   /** One open graph, which belongs to nobody: never close it. */
   readonly current = (): SharedRoadGraph | null => {
     const { installed } = this.packs.getMapPacks();
-    return this.held.of(activeGraphFile(installed), active => openGraph(active, installed));
+    return this.held.of(activeGraphFile(installed), active => {
+      const open = openGraph(active, installed);
+      if (!open) this.broken.lookAt(active.region);
+      return open;
+    });
   };
 
   /** After each report `current` may give another graph. */

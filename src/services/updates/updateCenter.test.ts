@@ -11,7 +11,7 @@ let maps: Record<'old' | 'new', Release>;
 
 beforeAll(async () => {
   maps = {
-    old: await makeRelease(contents('2026-01-01', { odesa: { tiles: 'old' } })),
+    old: await makeRelease(contents('2026-01-01', { odesa: { tiles: 'old', graph: 'no roads' } })),
     new: await makeRelease(contents('2026-02-01', { odesa: { tiles: 'newer' } })),
   };
 });
@@ -121,6 +121,25 @@ test('a newer map is remembered without a network, and comes when it costs nothi
   await until(() => !getMapPacks().download);
   expect(getMapPacks().installed.regions.odesa.osm_date).toBe('2026-02-01');
   expect(state().found.map).toBeNull();
+});
+
+test.each([
+  ['that a power cut has changed comes anew', true],
+  ['that the app cannot read stays, when it is the one that was installed', false],
+])('a road graph %s', async (_, isChanged) => {
+  const kept = await withOldMap();
+  const graph = '/documents/maps/odesa.graph.bin';
+  const installed = kept.files.get(graph)!;
+  if (isChanged) kept.files.set(graph, new Uint8Array(installed.length));
+  const { publish, start, offlineMaps, maps: packs, downloads, keep } = startCenter({ kept });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  publish(maps.old);
+  expect(offlineMaps.roadGraph.current()).toBeNull();
+  start();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => !packs.getMapPacks().download);
+  expect(keep().files.get(graph)).toEqual(installed);
+  expect(downloads.fake.calls).toHaveLength(isChanged ? 1 : 0);
 });
 
 test('the app restarts into a new script when the last trip has ended and nobody looks', async () => {

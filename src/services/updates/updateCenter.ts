@@ -10,6 +10,7 @@ import { updates } from '../../platform/updates';
 import type { RecorderSnapshot } from '../../triplog/tripRecorder';
 import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { noticesNeedPermission } from '../noticePermission';
+import { hasBrokenFile } from '../offline-map/brokenFiles';
 import {
   currentDownloadNetwork,
   isUnmetered,
@@ -121,6 +122,7 @@ export class UpdateCenter {
     if (reason !== 'launch') errors.push(await failureOf(checkScript));
     if (
       reason === 'manual' ||
+      hasBrokenFile(this.maps.packs.getMapPacks().installed) ||
       elapsedMs(store.remembered().lastCatalogCheck, Date.now()) > CATALOG_EVERY_MS
     ) {
       const { loadCatalog, getMapPacks } = this.maps.packs;
