@@ -67,7 +67,7 @@ export default async function typing(): Promise<void> {
       { '': 'as long at rest', ...spread(rests) },
     ]);
 
-    await page.reload();
+    await page.goto(server.url);
     await page.waitForSelector('.maplibregl-map');
     await buttonIn(page, 'Route').click();
     await field.click();
