@@ -61,7 +61,7 @@ export interface ManeuverAnnouncement {
 }
 
 export type Announcement =
-  { kind: 'replanned' | 'stop-reached' | 'stop-passed' | 'arrived' } | ManeuverAnnouncement;
+  { kind: 'replanned' | 'stop-reached' | 'stop-passed' | 'arrived' | 'lost' } | ManeuverAnnouncement;
 
 /** After a new plan a maneuver is still the same one within these distances: of its place, and of the way to it. */
 const SAME_PLACE_M = 20;

@@ -41,11 +41,17 @@ export function announcementPhrases(
   t: Translate,
   language: Language,
 ): VoicePhrase[] {
+  if (announcement.kind === 'lost') return [lost(t)];
   if (announcement.kind !== 'maneuver') return [single(announcement.kind, t)];
   const { stage, maneuver, distanceM, thenManeuver } = announcement;
   if (stage === 'prepare') return [ahead(maneuver, distanceM, t, language)];
   if (stage === 'following') return [following(maneuver, t, language)];
   return thenManeuver ? [now(maneuver, t), following(thenManeuver, t, language)] : [now(maneuver, t)];
+}
+
+/** The turns ahead aren't told for now. It has no clip. */
+function lost(t: Translate): VoicePhrase {
+  return { id: 'lost', text: `${t('routeUnsure')}. ${t('routeUnsureSigns')}` };
 }
 
 /** Every phrase that has a clip. */

@@ -3,7 +3,7 @@ import { en, type TextKey } from '../../i18n/strings';
 import { setText, fake as store } from '../../platform/keyValue.memory';
 import { fake } from '../../platform/sound.memory';
 import type { Maneuver } from '../routing/maneuver';
-import type { RouteSnapshot } from '../routing/routeSnapshot';
+import type { GuidanceStep, RouteSnapshot } from '../routing/routeSnapshot';
 import { plainGuidance, plainRoute } from '../routing/testing/plainRoute';
 import './testing/clipFiles';
 import { setVoiceNote } from './voice';
@@ -80,6 +80,23 @@ it.each([
   release();
   const ids = notes.flatMap(text => /^voice say ([^ ,]+)/.exec(text)?.[1] ?? []);
   expect(ids).toEqual(said);
+});
+
+it('says that it falls silent, but not for a bridge, nor each time in a bad place', () => {
+  let second = 0;
+  const guide = new VoiceGuide(note, () => 1000 * second);
+  const release = guide.claim();
+  const told = (state: GuidanceStep['state'], seconds: number) => {
+    const { guidance } = route(900);
+    const lost = route(900, { guidance: { ...guidance!, state } });
+    for (const end = second + seconds; second < end; second++) guide.update(lost, undefined, false, t, 'en');
+    return notes.splice(0).length;
+  };
+  const beforeTheDrive = told('unsure', 30);
+  const underBridge = [told('on', 10), told('unsure', 7), told('on', 10)];
+  const jammed = [told('unsure', 60), told('on', 10), told('unsure', 30), told('on', 60), told('unsure', 60)];
+  release();
+  expect([beforeTheDrive, ...underBridge, ...jammed]).toEqual([0, 0, 0, 0, 1, 0, 0, 0, 1]);
 });
 
 it('cuts off what it says of a turn that a new plan no longer takes', async () => {

@@ -1,5 +1,6 @@
 import type { Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
+import { nowMs } from '../../platform/clock';
 import type { Unsubscribe } from '../../platform/emitter';
 import type { Maneuver } from '../routing/maneuver';
 import type { RouteDestination, RouteSnapshot } from '../routing/routeSnapshot';
@@ -16,11 +17,18 @@ const claimed: VoiceGuide[] = [];
 
 /** Speaks along a route. */
 export class VoiceGuide {
-  private current: { destination: RouteDestination; announcer: Announcer } | null = null;
+  private current: {
+    destination: RouteDestination;
+    announcer: Announcer;
+    silence: UnaskedSilence;
+  } | null = null;
   /** The last words about a turn. */
   private told: { planId: number; turn: Maneuver; hush: Silence } | null = null;
 
-  constructor(private readonly note: (text: string) => void) {}
+  constructor(
+    private readonly note: (text: string) => void,
+    private readonly clock: () => number = nowMs,
+  ) {}
 
   /** Queues up to speak; returns how to step back. */
   claim(): Unsubscribe {
@@ -78,10 +86,16 @@ export class VoiceGuide {
     }
     const { destination, status, guidance, maneuvers, planId, planReason, ownWay, atStop, passedStop } =
       route;
-    if (this.current?.destination !== destination) this.current = { destination, announcer: new Announcer() };
+    if (this.current?.destination !== destination) {
+      this.current = {
+        destination,
+        announcer: new Announcer(),
+        silence: new UnaskedSilence(this.clock),
+      };
+    }
     if (status !== 'active' || !guidance || !maneuvers) return [];
     const heldAt = atStop?.isLeaving ? undefined : atStop;
-    return this.current.announcer.update({
+    const due = this.current.announcer.update({
       planId,
       planReason,
       ownWay: ownWay ?? false,
@@ -92,6 +106,38 @@ export class VoiceGuide {
       passedStop: passedStop?.stop.key ?? null,
       isHeld: heldAt !== undefined,
     });
+    const isLed = guidance.state !== 'unsure' || heldAt !== undefined || ownWay === true;
+    return this.current.silence.isNews(isLed) ? [...due, { kind: 'lost' }] : due;
+  }
+}
+
+/** Under a bridge the way goes on as it was told. Who isn't led for longer has to know it. */
+const LOST_MS = 8000;
+/** Where satellites come and go, nobody wants to hear of it each time. */
+const LOST_AGAIN_MS = 120_000;
+
+/** Notices when the voice has fallen silent because nobody knows where the next turn is. */
+class UnaskedSilence {
+  private wasLed = false;
+  private sinceMs: number | null = null;
+  private toldMs = Number.NEGATIVE_INFINITY;
+
+  constructor(private readonly clock: () => number) {}
+
+  /** True once, when the driver should hear of it. */
+  isNews(isLed: boolean): boolean {
+    if (isLed) {
+      this.wasLed = true;
+      this.sinceMs = null;
+    }
+    if (isLed || !this.wasLed) return false;
+    const now = this.clock();
+    this.sinceMs ??= now;
+    if (now - this.sinceMs < LOST_MS) return false;
+    this.wasLed = false;
+    if (now - this.toldMs < LOST_AGAIN_MS) return false;
+    this.toldMs = now;
+    return true;
   }
 }
 
