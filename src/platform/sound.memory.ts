@@ -1,7 +1,10 @@
 import { Emitter, type Unsubscribe } from './emitter';
+import { observable } from './observable';
 import type { AudioMode, Player, SpeechOptions } from './sound';
 
 export type { AudioMode, Player, SpeechOptions };
+
+export const silenced = observable(false);
 
 /** What is being said, and what waits behind it. */
 let spoken: SpeechOptions[] = [];
@@ -77,5 +80,6 @@ export const fake = {
     players = [];
     refusal = null;
     voices = [];
+    silenced.set(false);
   },
 };

@@ -2,6 +2,7 @@ import { Asset } from 'expo-asset';
 import { Emitter, type Unsubscribe } from './emitter';
 import { PlatformError } from './errors';
 import { keptClip } from './keptClips';
+import { observable } from './observable';
 
 export { keepClips } from './keptClips';
 
@@ -94,6 +95,12 @@ export interface Player {
   remove(): void;
 }
 
+/** Whether the browser keeps the page silent until somebody touches it. */
+export const silenced = observable(false);
+
+// After all others who hear of the touch: to them it was made on a silent page.
+globalThis.window?.addEventListener('click', () => silenced.set(false));
+
 /** A player for a packaged clip. */
 export function createPlayer(clip: number, volume: number): Player {
   const { uri } = Asset.fromModule(clip);
@@ -113,11 +120,12 @@ export function createPlayer(clip: number, volume: number): Player {
       }
       try {
         await audio.play();
+        silenced.set(false);
       } catch (error) {
         if (isRemoved) return;
-        // Without a tap since the page was loaded the browser keeps it silent.
-        const silenced = (error as Error).name === 'NotAllowedError';
-        throw new PlatformError(silenced ? 'denied' : 'failed', `no sound: ${error}`);
+        const isDenied = (error as Error).name === 'NotAllowedError';
+        if (isDenied) silenced.set(true);
+        throw new PlatformError(isDenied ? 'denied' : 'failed', `no sound: ${error}`);
       }
     },
     pause: () => audio.pause(),

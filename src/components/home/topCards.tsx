@@ -13,7 +13,7 @@ import type { ShownPosition } from '../../services/position/shownPosition';
 import type { Source } from '../../services/source';
 import { shownCameraM } from '../../services/speed/cameraWords';
 import type { SpeedAlertsSnapshot } from '../../services/speed/speedAlerts';
-import { useVoiceMuted, useVoiceVolume } from '../../services/voice/voiceSettings';
+import { useVoiceButton, useVoiceVolume } from '../../services/voice/voiceSettings';
 import { usePalette } from '../../theme/palette';
 import { CameraCard } from '../hud/CameraCard';
 import { LocationChip, NoFixCard, PermissionCard } from '../hud/MissingPosition';
@@ -246,7 +246,7 @@ function Banner() {
     bannerContent(route, nowMs, words),
   ]);
   const { stopRoute } = useRouteActions();
-  const [isMuted, toggle] = useVoiceMuted();
+  const [isMuted, toggle] = useVoiceButton();
   const hasVolume = useVoiceVolume() > 0;
   const { offPhone } = useAudioOutput(route?.status === 'active');
   return (

@@ -1,4 +1,5 @@
 import { json, storedValue } from '../../platform/observable';
+import { silenced } from '../../platform/sound';
 import type { VoiceName } from './playback/voiceQueue';
 import { hushVoice, setVoiceName, setVoiceVolume } from './voice';
 
@@ -51,6 +52,15 @@ export function useVoiceMuted(): [isMuted: boolean, toggle: () => void] {
 }
 
 const toggleVoiceMuted = () => saveVoiceMuted(!muted.get());
+
+/** The same for a button: a voice that the device silences looks muted, too, until the button is touched. */
+export function useVoiceButton(): ReturnType<typeof useVoiceMuted> {
+  const [isMuted, toggle] = useVoiceMuted();
+  const isSilenced = silenced.useValue();
+  return isSilenced && !isMuted ? [true, wakeVoice] : [isMuted, toggle];
+}
+
+const wakeVoice = () => silenced.set(false);
 
 /** Whether warnings are to stay silent. */
 export function isVoiceSilent(): boolean {
