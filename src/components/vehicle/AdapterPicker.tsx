@@ -47,6 +47,9 @@ export function AdapterPicker({ devices, onSelect }: AdapterPickerProps) {
           devices={devices}
           activeId={activeId}
           onSelect={onSelect}
+          onShowOthers={() => {
+            if (vehicleLink.scanNeedsTap) link.startDiscovery({ byDriver: true, anyDevice: true });
+          }}
           emptyText={t(hasBluetooth ? 'noAdaptersFound' : 'bluetoothUnsupported')}
         />
       </ScreenSection>

@@ -21,10 +21,12 @@ interface ChoiceProps {
 export interface DeviceListProps extends ChoiceProps {
   /** Stands where no adapter is known. */
   emptyText: string;
+  /** The driver wants to see devices that don't look like adapters. */
+  onShowOthers?(): void;
 }
 
 /** The adapters the driver knows, those nearby, and on request whatever else has Bluetooth. */
-export function DeviceList({ devices, emptyText, ...choice }: DeviceListProps) {
+export function DeviceList({ devices, emptyText, onShowOthers, ...choice }: DeviceListProps) {
   const { t } = useT();
   const { text2 } = usePalette();
   const [showsOthers, setShowsOthers] = useState(false);
@@ -45,7 +47,10 @@ export function DeviceList({ devices, emptyText, ...choice }: DeviceListProps) {
       )}
       <ScreenLink
         label={t(showsOthers ? 'hideOtherDevices' : 'showOtherDevices')}
-        onPress={() => setShowsOthers(!showsOthers)}
+        onPress={() => {
+          setShowsOthers(!showsOthers);
+          if (!showsOthers) onShowOthers?.();
+        }}
       />
     </>
   );

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { act, cleanup, screen } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { driveProfileNext } from '../../devtools/emulator/drivingEmulator';
 import { en } from '../../i18n/strings';
 import { fake as dialogs } from '../../platform/dialogs.memory';
 import { kvStore } from '../../platform/kvStore';
-import { fake as bluetooth } from '../../platform/modules/vehicleLink.memory';
+import { fake as bluetooth, vehicleLink } from '../../platform/modules/vehicleLink.memory';
 import { fake as screens } from '../../platform/screens.memory';
 import { getRuntime } from '../../services/runtime/appRuntime';
 import { plugInKnownAdapter } from '../../services/runtime/testing/emulatedDevice';
@@ -63,15 +63,18 @@ test('the adapter in use is checked for newer firmware, changed and forgotten', 
   expect(screen.getAllByText('Emulator · OBDLink (STN)')).toHaveLength(2);
 });
 
-test('asks before it tries a device that looks like no adapter', async () => {
+test('lets the driver choose a device that looks like no adapter, and asks before it is tried', async () => {
+  vehicleLink.scanNeedsTap = true;
+  onTestFinished(() => void delete vehicleLink.scanNeedsTap);
   await openScreen(VehicleScreen);
+  await press(en.showOtherDevices);
+  expect(bluetooth.calls.at(-1)).toMatch(/^startScan any /);
   act(() => {
     bluetooth.emit('onScanBatch', {
       devices: [{ id: 'ble:9', name: 'Speaker', serviceUuids: [], seenUs: 1 }],
     });
   });
   screen.getByText(en.noAdaptersFound);
-  await press(en.showOtherDevices);
   await press(/^Speaker/);
   dialogs.press(en.no);
   expect(linkState().activeDeviceId).toBeNull();

@@ -46,14 +46,22 @@ export class PickedDevices {
     return this.ready;
   }
 
-  /** Lets the user pick a device that offers one of the services or whose name begins in one of these ways. */
-  async pick(serviceUuids: string[], namePrefixes: string[]): Promise<{ id: string; name?: string }> {
+  /**
+   * Lets the user pick a device that offers one of the services or whose name begins in one of these ways; without names
+   * any device.
+   */
+  async pick(serviceUuids: string[], namePrefixes?: string[]): Promise<{ id: string; name?: string }> {
     const services = serviceUuids.map(fullUuid);
-    const filters = [
-      ...services.map(service => ({ services: [service] })),
-      ...namePrefixes.map(namePrefix => ({ namePrefix })),
-    ];
-    const picked = await this.choose({ filters, optionalServices: services });
+    const wanted = namePrefixes && {
+      filters: [
+        ...services.map(service => ({ services: [service] })),
+        ...namePrefixes.map(namePrefix => ({ namePrefix })),
+      ],
+    };
+    const picked = await this.choose({
+      ...(wanted ?? { acceptAllDevices: true }),
+      optionalServices: services,
+    });
     return { id: this.remember(picked), name: picked.name };
   }
 

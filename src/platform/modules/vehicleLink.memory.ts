@@ -47,8 +47,8 @@ export const vehicleLink: VehicleLink = {
     fake.calls.push(`initialize ${restoreIdentifier}`);
     await fake.onInitialize();
   },
-  startScan(serviceUuids) {
-    fake.calls.push(`startScan ${serviceUuids.join(' ')}`);
+  startScan(serviceUuids, namePrefixes) {
+    fake.calls.push(`startScan ${namePrefixes ? '' : 'any '}${serviceUuids.join(' ')}`);
   },
   stopScan() {
     fake.calls.push('stopScan');

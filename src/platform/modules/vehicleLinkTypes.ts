@@ -51,9 +51,9 @@ export interface VehicleLink extends Events<VehicleLinkEvents> {
   initialize(restoreIdentifier: string): Promise<void>;
   /**
    * Reports devices that offer one of the services, given in 16-bit or full form, or whose name begins in one of these
-   * ways: many adapters do not advertise their service.
+   * ways: many adapters do not advertise their service. Without names a chooser offers whatever is near.
    */
-  startScan(serviceUuids: string[], namePrefixes: string[]): void;
+  startScan(serviceUuids: string[], namePrefixes?: string[]): void;
   /** The scan is a chooser, which opens only after a tap and stays until the user closes it. */
   scanNeedsTap?: true;
   stopScan(): void;

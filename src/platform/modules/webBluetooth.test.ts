@@ -68,6 +68,16 @@ test('a picked device is reported, and connects without another choice', async (
   expect(bluetooth.requestDevice).toHaveBeenCalledOnce();
 });
 
+test('an adapter that looks like none can be picked among all devices', async () => {
+  const { link, bluetooth } = createBrowser();
+  const batches: unknown[] = [];
+  link.addListener('onScanBatch', ({ devices }) => batches.push(...devices));
+  link.startScan(['FFF0']);
+  expect(bluetooth.requestDevice).toHaveBeenCalledWith({ acceptAllDevices: true, optionalServices: [FFF0] });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(batches).toMatchObject([{ id: 'ble:OBDII', serviceUuids: [] }]);
+});
+
 test('looks for allowed devices by itself, and connects to one as soon as the browser has named it', async () => {
   const { device, ...browser } = createBrowser();
   const bluetooth = Object.assign(browser.bluetooth, { getDevices: async () => [device] });

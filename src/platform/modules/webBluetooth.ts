@@ -33,7 +33,10 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
         .then(({ id, name }) => {
           if (run !== scan) return;
           events.emit('onScanBatch', {
-            devices: [{ id, transport: 'ble', name, serviceUuids, seenUs: nowUs() }],
+            // Nobody knows what a device offers that was picked from all.
+            devices: [
+              { id, transport: 'ble', name, serviceUuids: namePrefixes ? serviceUuids : [], seenUs: nowUs() },
+            ],
           });
         })
         // Closing the chooser without a choice is no failure.

@@ -14,6 +14,8 @@ export interface ScannedDevice {
 export interface SearchOptions {
   /** The driver asked for it with a tap, which some devices need before they search. */
   byDriver?: boolean;
+  /** Also devices that don't look like adapters, where the search would leave them out. */
+  anyDevice?: boolean;
 }
 
 /** The search for adapters, as the link uses it. */
@@ -46,7 +48,7 @@ export class NativeDiscovery implements Discovery {
   start(
     onDevices: (devices: ScannedDevice[]) => void,
     onEnd: () => void,
-    { byDriver = false }: SearchOptions = {},
+    { byDriver = false, anyDevice = false }: SearchOptions = {},
   ): void {
     this.stop();
     const offerAccessories = (accessories: { id: string; name: string }[]) => {
@@ -91,7 +93,7 @@ export class NativeDiscovery implements Discovery {
         // A scan started after the end of the search would run until the app ends.
         if (this.end !== end) return;
         const services = GATT_PROFILES.map(({ service }) => service);
-        vehicleLink.startScan(services, [...NAME_PREFIXES]);
+        vehicleLink.startScan(services, anyDevice ? undefined : [...NAME_PREFIXES]);
       },
       error => console.warn('no scan for adapters', error),
     );
