@@ -1,3 +1,4 @@
+import { PlatformError } from '../platform/errors';
 import type { Uri } from '../platform/files';
 import * as platformFiles from '../platform/files';
 import { fileBlocks } from './fileBlocks';
@@ -91,7 +92,11 @@ export function createTripFiles(files: Files = platformFiles): TripFiles {
     },
 
     remove(name) {
-      if (files.exists(uri(name))) files.remove(uri(name));
+      try {
+        files.remove(uri(name));
+      } catch (error) {
+        if (!(error instanceof PlatformError && error.kind === 'missing')) throw error;
+      }
     },
 
     async archive(archiveName, entries) {

@@ -27,9 +27,15 @@ function createIndex(stored: unknown, names: string[]) {
     if (name === 'held.ulg') throw new Error('it is open elsewhere');
     folder.names = folder.names.filter(other => other !== name);
   };
-  const index = new TripIndex({ list, remove }, store);
+  let starts = 0;
+  /** The index of an app that has ended removes nothing more. */
+  const start = () => {
+    const own = ++starts;
+    return new TripIndex({ list, remove: name => own === starts && remove(name) }, store);
+  };
+  const index = start();
   const ids = () => index.trips.map(({ id }) => id).join(' ');
-  return { index, folder, ids, stored: () => entries.get('trips.index') as TripSummary[] };
+  return { index, folder, ids, restart: start, stored: () => entries.get('trips.index') as TripSummary[] };
 }
 
 test('follows the folder: what is gone drops out, what is new is read from its name', () => {
@@ -75,21 +81,24 @@ test('a folder that cannot be listed costs no summary', () => {
   expect(index.trips[0]).toMatchObject({ durationS: 5, distanceM: 1234 });
 });
 
-test('deleted trips are gone from the list at once, and their files soon', async () => {
+test('deleted trips are gone from the list at once, and their files soon, also when the app ends meanwhile', async () => {
   const stored = ['a', 'held', 'b', 'kept'].map(id => trip(id, 1));
-  const { index, folder, ids } = createIndex(
+  const { index, folder, ids, restart } = createIndex(
     stored,
     stored.map(({ fileName }) => fileName),
   );
   const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
   index.reconcile();
   index.remove(index.trips.slice(0, 3));
-  expect(folder.names).toHaveLength(3);
   index.reconcile();
-  expect(ids()).toBe('kept');
+  expect([ids(), folder.names.length]).toEqual(['kept', 3]);
+
+  const next = restart();
+  next.reconcile();
+  expect(next.trips).toHaveLength(1);
   await vi.waitUntil(() => folder.names.length === 2);
-  index.reconcile();
-  expect(ids()).toBe('kept held.ulg');
+  next.reconcile();
+  expect(next.trips.map(({ fileName }) => fileName)).toEqual(['kept.ulg', 'held.ulg']);
   warning.mockRestore();
 });
 

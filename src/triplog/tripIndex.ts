@@ -1,6 +1,6 @@
 import { nextTurn } from '../platform/clock';
 import type { KvStore } from '../platform/kvStore';
-import { type Fields, getRecords, isFlag, isNumber, isText, optional } from '../platform/records';
+import { type Fields, getRecords, isFlag, isListOf, isNumber, isText, optional } from '../platform/records';
 import type { EndReason, StartReason } from './tripDetector';
 import type { ListedFile, TripFiles } from './tripFiles';
 
@@ -21,6 +21,8 @@ export interface TripSummary {
 }
 
 export const INDEX_KEY = 'trips.index';
+const LEAVING_KEY = 'trips.leaving';
+const isFileNames = isListOf(isText);
 
 /** Of a trip that lacks the first three its file's name tells as much. */
 const FIELDS: Fields<TripSummary> = {
@@ -42,14 +44,17 @@ export class TripIndex {
   /** False until `reconcile` and while the folder cannot be listed; the stored list then waits for better times. */
   isRead = false;
   private known: readonly TripSummary[];
-  /** Files of deleted trips that are still there. */
-  private readonly leaving = new Set<string>();
+  /** Files of deleted trips that are still there. Should the app end, the next start goes on with them. */
+  private readonly leaving: Set<string>;
 
   constructor(
     private readonly files: Pick<TripFiles, 'list' | 'remove'>,
     private readonly store: KvStore,
   ) {
     this.known = getRecords(store, INDEX_KEY, FIELDS) ?? [];
+    const leaving = store.getJson<string[]>(LEAVING_KEY);
+    this.leaving = new Set(isFileNames(leaving) ? leaving : []);
+    if (this.leaving.size > 0) nextTurn(() => this.removeNext());
   }
 
   get trips(): readonly TripSummary[] {
@@ -90,23 +95,27 @@ export class TripIndex {
   /** Deletes trips and their files, one file a turn: hundreds would hold up the page for seconds. */
   remove(trips: readonly TripSummary[]): void {
     if (trips.length === 0) return;
-    const [first, ...others] = trips;
-    this.files.remove(first.fileName);
-    if (this.leaving.size === 0) nextTurn(() => this.removeNext());
-    for (const { fileName } of others) this.leaving.add(fileName);
+    const isRemoving = this.leaving.size > 0;
+    for (const { fileName } of trips) this.leaving.add(fileName);
+    this.saveLeaving();
     this.edit(known => known.filter(trip => !trips.includes(trip)));
+    if (!isRemoving) this.removeNext();
   }
 
   private removeNext(): void {
     const [fileName] = this.leaving;
-    if (fileName === undefined) return;
     try {
       this.files.remove(fileName);
     } catch (error) {
       console.warn(`${fileName} stays and will be listed again`, error);
     }
     this.leaving.delete(fileName);
-    nextTurn(() => this.removeNext());
+    if (this.leaving.size > 0) nextTurn(() => this.removeNext());
+    else this.saveLeaving();
+  }
+
+  private saveLeaving(): void {
+    this.store.setJson(LEAVING_KEY, [...this.leaving]);
   }
 
   private edit(change: (known: readonly TripSummary[]) => TripSummary[]): void {
