@@ -1,6 +1,7 @@
 // The trip log over the browser's real files and network, for tests and benchmarks.
 import './platform.page';
 import { nextTurn } from '../src/platform/clock';
+import * as files from '../src/platform/files';
 import { kvStore } from '../src/platform/kvStore';
 import { createRecorderRig } from '../src/triplog/testing/recorderRig';
 import { createTripFiles } from '../src/triplog/tripFiles';
@@ -16,6 +17,8 @@ function recordForever(): void {
   let second = 0;
   setInterval(() => {
     rig.pass(1, () => rig.recorder.note(String(second)));
+    // The page waits for this answer, and the file worker writes what came before it first.
+    files.exists(files.documentsUri);
     console.log(`recorded ${second++}`);
   }, 5);
 }

@@ -25,7 +25,7 @@ export const {
   openRead,
   openAppend,
   openWrite,
-} = syncFiles(call);
+} = syncFiles(call, (handle, bytes) => ask('write', [handle, bytes]));
 
 /** Size and MD5 in 32 lower-case hex digits; of a missing file 0 and "". */
 export function info(uri: Uri): Promise<{ size: number; md5: string }> {

@@ -65,10 +65,11 @@ export class OpenTrip {
     this.writer.info('vehicle_vin_source', link.vehicle.vinSource ?? '');
   }
 
-  tick(nowUs: number, wallMs: number, link: LinkSnapshot): void {
+  tick(nowUs: number, wallMs: number, link: LinkSnapshot): Promise<void> | undefined {
     this.writer.linkStats(linkStatsRow(link, nowUs));
-    this.writer.tick(nowUs, wallMs * 1000);
+    const written = this.writer.tick(nowUs, wallMs * 1000);
     this.tell(nowUs);
+    return written;
   }
 
   /** What is told afterwards holds even when the end no longer fits on the disk. */

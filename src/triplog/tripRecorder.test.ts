@@ -344,6 +344,20 @@ test('a store that takes nothing costs neither the drive nor its end', () => {
   expect(rig.recorder.getSnapshot()).toMatchObject({ state: 'lingering', trips: [{ complete: true }] });
 });
 
+test('a disk that turns out full after the page has gone on ends the trip', async () => {
+  const trips = createTripFiles();
+  const writeSoon = () => Promise.reject(new Error('no space left on the device'));
+  const files = { ...trips, create: (name: string) => ({ ...trips.create(name), writeSoon }) };
+  const rig = createRecorderRig({ files });
+  rig.recorder.manualStart();
+  rig.pass(2);
+  await vi.waitUntil(() => rig.recorder.getSnapshot().current === null);
+  expect(rig.recorder.getSnapshot()).toMatchObject({
+    lastError: 'no space left on the device',
+    trips: [{ complete: true }],
+  });
+});
+
 test('a file that cannot be begun is let go of', () => {
   const close = vi.fn();
   const write = () => {

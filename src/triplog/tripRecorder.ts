@@ -415,7 +415,10 @@ export class TripRecorder {
     }
     const wallMs = this.wallMs();
     try {
-      open.tick(nowUs, wallMs, this.linkNow());
+      open.tick(nowUs, wallMs, this.linkNow())?.catch(error => {
+        if (this.open === open) this.fail(error);
+        else this.report(error);
+      });
     } catch (error) {
       this.fail(error);
       return;

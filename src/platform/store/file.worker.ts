@@ -99,10 +99,11 @@ function syncServer(store: FileStore, line: Line): (request: SyncRequest) => voi
   };
 }
 
+/** Counts what is about to be removed as free: removing it takes a disk longer than the page should wait. */
 async function freeBytes(store: FileStore): Promise<number> {
-  store.removeWaste();
+  const { wasteBytes } = store;
   const { quota = 0, usage = 0 } = await navigator.storage.estimate();
-  return Math.max(0, quota - usage);
+  return Math.max(0, quota - usage + wasteBytes);
 }
 
 interface Caller {
@@ -161,6 +162,7 @@ function asyncHandlers(disk: BrowserDisk, store: FileStore): Handlers {
       await whenReady(() => store.writeFile(path, bytes));
       tidySoon(store);
     },
+    write: (_caller, handle, bytes) => whenReady(() => store.write(handle, bytes)),
     snapshot: (_caller, path) => disk.snapshot(store.fileOf(path)),
     receive: (caller, request) => receive(store, request, { fetch: (...all) => fetch(...all), ...caller }),
   };

@@ -22,6 +22,8 @@ export class FileStore {
   private readonly handles = new Map<number, Handle>();
   /** Numbered files that no name and no handle needs. */
   private readonly unused: string[] = [];
+  /** What they take, as far as that is known. */
+  wasteBytes = 0;
   private readonly journal: Journal;
   private readonly owner: number;
 
@@ -211,6 +213,7 @@ export class FileStore {
     // Else a power cut could bring back a name whose file is gone.
     this.journal.flush();
     for (const name of this.unused.splice(0)) this.disk.remove(name);
+    this.wasteBytes = 0;
   }
 
   private commit(change: Change): void {
@@ -249,6 +252,7 @@ export class FileStore {
     if (content.names > 0 || content.handles > 0) return;
     this.names.contents.delete(content.file);
     this.unused.push(content.file);
+    this.wasteBytes += Math.max(0, content.size);
   }
 
   private open(content: Content, writes: boolean): number {

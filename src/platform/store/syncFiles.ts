@@ -51,6 +51,8 @@ export interface FileWriter {
   uri: Uri;
   /** The bytes are in the file when this returns, and survive the end of the app. */
   write(bytes: Uint8Array): void;
+  /** The same for what may be in the file a moment later: the page doesn't wait. Later calls come after it. */
+  writeSoon?(bytes: Uint8Array): Promise<void>;
   close(): void;
 }
 
@@ -85,9 +87,13 @@ export interface SyncFiles {
 /** Longer reads and writes are cut up; the memory shared with the file worker holds no more than this. */
 export const BLOCK = 1024 * 1024;
 
-export function syncFiles(call: Call): SyncFiles {
+export function syncFiles(
+  call: Call,
+  writeSoon?: (handle: number, bytes: Uint8Array) => Promise<void>,
+): SyncFiles {
   const writer = (uri: Uri, handle: number): FileWriter => ({
     uri,
+    writeSoon: writeSoon && (bytes => writeSoon(handle, bytes)),
     write(bytes) {
       for (let at = 0; at < bytes.length; at += BLOCK) call('write', handle, bytes.subarray(at, at + BLOCK));
     },

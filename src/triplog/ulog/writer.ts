@@ -14,9 +14,10 @@ import type { LogTag } from './codes';
 import { LOG_LEVEL, type LogLevel, ULogEncoder } from './container';
 import * as records from './ulogRecords';
 
-/** The open file. A block is in the file when `write` returns. */
+/** The open file. A block is in the file when `write` returns; `writeSoon` doesn't make the page wait for that. */
 export interface TripLogSink {
   write(bytes: Uint8Array): void;
+  writeSoon?(bytes: Uint8Array): Promise<void>;
   close(): void;
 }
 
@@ -161,20 +162,25 @@ export class TripLogWriter {
     this.enc.tagged(LOG_LEVEL[level], tag, tUs, text);
   }
 
-  /** Called once a second with both clocks. */
-  tick(nowUs: number, utcUs: number): void {
+  /** Called once a second with both clocks. What it promises is that the records are in the file. */
+  tick(nowUs: number, utcUs: number): Promise<void> | undefined {
     if (this.closed) return;
     const { timeSyncIntervalUs, flushIntervalUs, flushBytes } = this.opts;
     if (nowUs - this.lastTimeSyncUs >= timeSyncIntervalUs) this.timeSync(nowUs, utcUs);
     if (nowUs - this.lastFlushUs < flushIntervalUs && this.enc.pendingBytes < flushBytes) return;
     this.lastFlushUs = nowUs;
-    this.flush();
+    if (!this.sink.writeSoon) {
+      this.flush();
+      return;
+    }
+    const block = this.takeBlock();
+    this.bytesWritten += block.length;
+    return this.sink.writeSoon(block);
   }
 
   flush(): void {
     if (this.closed || this.enc.pendingBytes === 0) return;
-    this.enc.sync();
-    const block = this.enc.take();
+    const block = this.takeBlock();
     this.sink.write(block);
     this.bytesWritten += block.length;
   }
@@ -188,6 +194,11 @@ export class TripLogWriter {
       this.closed = true;
       this.sink.close();
     }
+  }
+
+  private takeBlock(): Uint8Array {
+    this.enc.sync();
+    return this.enc.take();
   }
 
   private write<Row>({ name, fields }: records.RecordFormat<Row>, row: Row): void {
