@@ -352,9 +352,10 @@ test('a disk that turns out full after the page has gone on ends the trip', asyn
   rig.recorder.manualStart();
   rig.pass(2);
   await vi.waitUntil(() => rig.recorder.getSnapshot().current === null);
+  const [{ size }] = trips.list();
   expect(rig.recorder.getSnapshot()).toMatchObject({
     lastError: 'no space left on the device',
-    trips: [{ complete: true }],
+    trips: [{ complete: true, bytes: size }],
   });
 });
 

@@ -175,7 +175,10 @@ export class TripLogWriter {
     }
     const block = this.takeBlock();
     this.bytesWritten += block.length;
-    return this.sink.writeSoon(block);
+    return this.sink.writeSoon(block).catch(error => {
+      this.bytesWritten -= block.length;
+      throw error;
+    });
   }
 
   flush(): void {
