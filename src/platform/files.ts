@@ -25,7 +25,10 @@ export const {
   openRead,
   openAppend,
   openWrite,
-} = syncFiles(call, (handle, bytes) => ask('write', [handle, bytes]));
+} = syncFiles(call, {
+  read: async (...all) => new Uint8Array(await ask('read', all)),
+  write: (...all) => ask('write', all),
+});
 
 /** Size and MD5 in 32 lower-case hex digits; of a missing file 0 and "". */
 export function info(uri: Uri): Promise<{ size: number; md5: string }> {

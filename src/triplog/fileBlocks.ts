@@ -1,11 +1,11 @@
 import { nextTurn } from '../platform/clock';
-import type { FileReader } from '../platform/files';
+import type { FileReader, FileWriter } from '../platform/files';
 
-/** Takes a phone some milliseconds to read or to write. */
+/** Takes a phone a few milliseconds to work on. */
 const BLOCK_BYTES = 256 * 1024;
 
 /**
- * A stretch of a file in blocks. Reading a block and whatever is done with it each have a turn of their
+ * A stretch of a file in blocks. The page doesn't wait for the disk, and whatever is done with a block has a turn of its
  * own, so that guidance and voice go on however long the file is. The file is open only while blocks are taken.
  */
 export async function* fileBlocks(
@@ -16,7 +16,8 @@ export async function* fileBlocks(
   const file = open();
   try {
     for (let at = from; at < from + length; ) {
-      const block = file.read(at, Math.min(BLOCK_BYTES, from + length - at));
+      const wanted = Math.min(BLOCK_BYTES, from + length - at);
+      const block = file.readSoon ? await file.readSoon(at, wanted) : file.read(at, wanted);
       if (block.length === 0) return;
       at += block.length;
       await turn();
@@ -26,6 +27,12 @@ export async function* fileBlocks(
   } finally {
     file.close();
   }
+}
+
+/** Writes a block in the same way. */
+export async function writeBlock(file: Pick<FileWriter, 'write' | 'writeSoon'>, block: Uint8Array) {
+  if (file.writeSoon) await file.writeSoon(block);
+  else file.write(block);
 }
 
 function turn(): Promise<void> {

@@ -1,4 +1,6 @@
+import type { FileWriter } from '../platform/files';
 import { ByteWriter } from './byteWriter';
+import { writeBlock } from './fileBlocks';
 import { utf8 } from './ulog/utf8';
 
 /*
@@ -6,10 +8,7 @@ import { utf8 } from './ulog/utf8';
  * written in one go. https://pkware.cachefly.net/webdocs/casestudies/APPNOTE.TXT
  */
 
-export interface ZipSink {
-  write(bytes: Uint8Array): void;
-  close(): void;
-}
+export type ZipSink = Pick<FileWriter, 'write' | 'writeSoon' | 'close'>;
 
 /** What 32 bits can count: the larger format beyond it is not written here. */
 export const MAX_ZIP_BYTES = 0xffffffff;
@@ -71,7 +70,8 @@ export class ZipWriter {
     for await (const block of content) {
       entry.crc = crc32(block, entry.crc);
       entry.size += block.length;
-      this.write(block);
+      this.count(block);
+      await writeBlock(this.sink, block);
     }
     if (entry.size > MAX_ZIP_BYTES) throw new Error(`zip: ${name} is larger than 4 GB`);
     if (this.entries.length === MAX_ENTRIES) throw new Error(`zip: more than ${MAX_ENTRIES} entries`);
@@ -130,9 +130,13 @@ export class ZipWriter {
   }
 
   private write(bytes: Uint8Array): void {
-    if (this.offset + bytes.length > MAX_ZIP_BYTES) throw new Error('zip: archive is larger than 4 GB');
+    this.count(bytes);
     this.sink.write(bytes);
-    this.offset += bytes.length;
+  }
+
+  private count({ length }: Uint8Array): void {
+    if (this.offset + length > MAX_ZIP_BYTES) throw new Error('zip: archive is larger than 4 GB');
+    this.offset += length;
   }
 }
 

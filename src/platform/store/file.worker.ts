@@ -155,17 +155,24 @@ function asyncHandlers(disk: BrowserDisk, store: FileStore): Handlers {
       }
     },
     async readAt(_caller, path, offset, length) {
-      const bytes = await whenReady(() => store.readAt(path, offset, length));
-      return bytes.byteLength === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer;
+      return bufferOf(await whenReady(() => store.readAt(path, offset, length)));
     },
     async writeFile(_caller, path, bytes) {
       await whenReady(() => store.writeFile(path, bytes));
       tidySoon(store);
     },
+    async read(_caller, handle, offset, length) {
+      return bufferOf(await whenReady(() => store.read(handle, offset, length)));
+    },
     write: (_caller, handle, bytes) => whenReady(() => store.write(handle, bytes)),
     snapshot: (_caller, path) => disk.snapshot(store.fileOf(path)),
     receive: (caller, request) => receive(store, request, { fetch: (...all) => fetch(...all), ...caller }),
   };
+}
+
+/** A buffer that goes to the page without a copy. */
+function bufferOf(bytes: Uint8Array<ArrayBuffer>): ArrayBuffer {
+  return bytes.byteLength === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer;
 }
 
 let tidying = false;

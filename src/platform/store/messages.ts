@@ -6,6 +6,7 @@ export interface AsyncCalls {
   info(path: string): Promise<{ size: number; md5: string }>;
   readAt(path: string, offset: number, length: number): Promise<ArrayBuffer>;
   writeFile(path: string, bytes: Uint8Array): Promise<void>;
+  read(handle: number, offset: number, length: number): Promise<ArrayBuffer>;
   write(handle: number, bytes: Uint8Array): Promise<void>;
   /** The browser's own view of a file, whose bytes stay on the disk. */
   snapshot(path: string): Promise<File>;

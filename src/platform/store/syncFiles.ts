@@ -44,6 +44,8 @@ export interface FileReader {
   size: number;
   /** At most `length` bytes, fewer at the end of the file, none behind it. */
   read(offset: number, length: number): Uint8Array;
+  /** The same while the page goes on. */
+  readSoon?(offset: number, length: number): Promise<Uint8Array>;
   close(): void;
 }
 
@@ -87,13 +89,16 @@ export interface SyncFiles {
 /** Longer reads and writes are cut up; the memory shared with the file worker holds no more than this. */
 export const BLOCK = 1024 * 1024;
 
-export function syncFiles(
-  call: Call,
-  writeSoon?: (handle: number, bytes: Uint8Array) => Promise<void>,
-): SyncFiles {
+/** Reads and writes of open files for which the page doesn't wait. */
+export interface SoonCalls {
+  read(handle: number, offset: number, length: number): Promise<Uint8Array>;
+  write(handle: number, bytes: Uint8Array): Promise<void>;
+}
+
+export function syncFiles(call: Call, soon?: SoonCalls): SyncFiles {
   const writer = (uri: Uri, handle: number): FileWriter => ({
     uri,
-    writeSoon: writeSoon && (bytes => writeSoon(handle, bytes)),
+    writeSoon: soon && (bytes => soon.write(handle, bytes)),
     write(bytes) {
       for (let at = 0; at < bytes.length; at += BLOCK) call('write', handle, bytes.subarray(at, at + BLOCK));
     },
@@ -121,6 +126,7 @@ export function syncFiles(
       return {
         size,
         read: (offset, length) => readBlocks(call, handle, offset, length),
+        readSoon: soon && ((offset, length) => soon.read(handle, offset, length)),
         close: () => call('close', handle),
       };
     },

@@ -5,7 +5,7 @@ import type { HttpAnswer } from '../../platform/http';
 import * as http from '../../platform/http';
 import { getNetwork, onNetwork } from '../../platform/network';
 import { getSecret, removeSecret, setSecret } from '../../platform/secure';
-import { fileBlocks } from '../fileBlocks';
+import { fileBlocks, writeBlock } from '../fileBlocks';
 
 /** The device's part in uploading trip files. */
 
@@ -61,7 +61,7 @@ async function copyPart({ file, offset, length }: FilePart): Promise<void> {
   let copied = 0;
   try {
     for await (const block of fileBlocks(() => files.openRead(file), offset, length)) {
-      part.write(block);
+      await writeBlock(part, block);
       copied += block.length;
     }
   } finally {
