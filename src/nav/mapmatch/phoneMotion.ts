@@ -25,6 +25,8 @@ export interface MotionTotals {
 /** What the phone's own motion sensors tell of a car that tells nothing. */
 export class PhoneMotion {
   readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 };
+  /** It has felt a road and not lain still since. A turn feels like a hand. */
+  isOnRoad = false;
   /** Null on a device that never measured any motion: its totals stay 0. */
   private lastUs: number | null = null;
   private quietS = 0;
@@ -72,9 +74,15 @@ export class PhoneMotion {
     this.gyroSquares = 0;
     const isCarried = gyroRads > CARRIED_RADS;
     const isStill = !isCarried && accelMS2 <= STILL_MS2 && accelMS2 > DEAD_MS2;
-    if (isCarried) totals.carriedS += seconds;
-    else if (isStill) totals.stillS += seconds;
-    else if (accelMS2 > ROAD_MS2) totals.drivenS += seconds;
+    if (isCarried) {
+      totals.carriedS += seconds;
+    } else if (isStill) {
+      totals.stillS += seconds;
+      this.isOnRoad = false;
+    } else if (accelMS2 > ROAD_MS2) {
+      totals.drivenS += seconds;
+      this.isOnRoad = true;
+    }
     this.quietS = isStill ? this.quietS + seconds : 0;
   }
 }

@@ -1,7 +1,7 @@
 import { SATELLITE_MAX_HACC_M } from '../../nav/mapmatch/integrity/satellite';
 import type { ShownPosition } from './shownPosition';
 
-type Seen = Pick<ShownPosition, 'source' | 'speedMps' | 'satelliteFix'>;
+type Seen = Pick<ShownPosition, 'source' | 'speedMps' | 'isUnderWay' | 'satelliteFix'>;
 
 /** A place from Wi-Fi or cells, or from satellites that know it no better. */
 export function isApproximate(position: Seen & Pick<ShownPosition, 'accuracyM'>): boolean {
@@ -9,12 +9,13 @@ export function isApproximate(position: Seen & Pick<ShownPosition, 'accuracyM'>)
   return isFromNetwork(position) && (speedMps === undefined || accuracyM >= SATELLITE_MAX_HACC_M);
 }
 
-/** How fast the car may be driving: as fast as any when its speed was known and is lost. */
+/** How fast the car may be driving: as fast as any when it drives, or did, at a speed that nobody tells. */
 export function possibleMps(position: Seen | null): number {
   if (!position) return 0;
-  const { speedMps, source } = position;
+  const { speedMps, source, isUnderWay } = position;
   if (speedMps !== undefined) return Math.abs(speedMps);
-  return source === 'manual' || isFromNetwork(position) ? 0 : Number.POSITIVE_INFINITY;
+  const mayStand = !isUnderWay && (source === 'manual' || isFromNetwork(position));
+  return mayStand ? 0 : Number.POSITIVE_INFINITY;
 }
 
 /** No satellites had a part in it. */

@@ -16,6 +16,8 @@ export interface PlainDot extends LatLon {
   headingRad?: number;
   headingSigmaRad?: number;
   speedMps?: number;
+  /** The phone feels that the car drives, though nobody tells how fast. */
+  isUnderWay?: true;
   /** Radius of the dot's uncertainty. */
   accuracyM: number;
   timestamp: number;

@@ -3,6 +3,7 @@ import type { LatLon } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
 import { TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
 import { truePoseAt } from '../../nav/mapmatch/sim/drive';
+import { possibleMps } from './possibleSpeed';
 import type { ShownPosition } from './shownPosition';
 import { type CarRig, createCarRig } from './testing/carRig';
 import { drive, parkedAtB, townMap } from './testing/town';
@@ -57,6 +58,26 @@ test('jammed and without an adapter, the dot knows less and less while the car d
   expect(atLight).toHaveLength(33);
   expect(atLight.at(-1)!.dot.speedMps).toBe(0);
   expect(atLight.at(-1)!.dot.accuracyM).toBeCloseTo(atLight[0].dot.accuracyM);
+});
+
+test('a car that only Wi-Fi knows of is taken for a driving one until it stands', () => {
+  const rig = createCarRig();
+  rig.forgetCar();
+  const { inputs, truth } = drive('ABEFCBEDA', WITH_A_LIGHT);
+  const shiftUs = rig.nowUs() - truth.startUs;
+  const carAt = (tUs: number) => truePoseAt(truth, tUs);
+  const possible: Record<'driving' | 'standing', Set<number>> = { driving: new Set(), standing: new Set() };
+  let slice = 0;
+  let stoodS = 0;
+  for (const _ of rig.playing(inputs, { startUs: truth.startUs, placeAt: carAt }, input => 'imu' in input)) {
+    if (++slice % 10 !== 0) continue;
+    const car = carAt(rig.nowUs() - shiftUs);
+    rig.fix(car, { hAccM: 35, speedMps: Number.NaN });
+    stoodS = car.speedMps === 0 ? stoodS + 1 : 0;
+    if (car.speedMps > 8) possible.driving.add(possibleMps(rig.dot()));
+    if (stoodS > 3) possible.standing.add(possibleMps(rig.dot()));
+  }
+  expect(possible).toEqual({ driving: new Set([Number.POSITIVE_INFINITY]), standing: new Set([0]) });
 });
 
 test('a car that falls silent in a jam is led on, by a dot that admits what it does not know', () => {

@@ -61,6 +61,7 @@ export function showPlainFix(s: PositionState, fix: TakenFix, moment: Moment, aw
   }
   if (isDoubtful(trust)) dot.rawGnss = arrived.fix?.raw;
   if (fix.isSatellite) dot.satelliteFix = arrived.satelliteFix?.raw;
+  else if (s.motion.isOnRoad) dot.isUnderWay = true;
   showAged(s, dot, moment);
 }
 
@@ -79,6 +80,7 @@ export function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Mome
     position.lon === dot.lon &&
     position.trust === trust &&
     position.speedMps === speedMps &&
+    position.isUnderWay === dot.isUnderWay &&
     position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
     Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
   if (!isSame) publishDot(s, { ...dot, trust, accuracyM, speedMps });
