@@ -14,12 +14,12 @@ export function isMoving(position: Pick<ShownPosition, 'speedMps'> | null): bool
   return (position?.speedMps ?? 0) > COURSE_MIN_SPEED_MPS;
 }
 
-/** The compass while the driver stands or walks. */
+/** The compass while the driver stands or walks, or drives by Wi-Fi, which knows no course. */
 export function walkingCompass(
   position: ShownPosition | null,
   compass: CompassHeading | null,
 ): CompassHeading | null {
-  return position && possibleMps(position) < WALKING_MPS ? compass : null;
+  return position && (position.isUnderWay || possibleMps(position) < WALKING_MPS) ? compass : null;
 }
 
 /** Null when the position's heading says nothing about the way it goes: slow satellite courses wander. */

@@ -90,5 +90,6 @@ it('knows the way of travel from a moving car, and holds it through a stop', () 
   expect(headingUpRad(at({ source: 'dr', headingRad: 0 }), null, 3)).toBe(0);
   expect(headingUpRad(at({}), walkingCompass(at({ speedMps: 2.9 }), compass), 3)).toBe(2);
   expect(headingUpRad(at({}), walkingCompass(at({ speedMps: 3 }), compass), 3)).toBe(3);
+  expect(headingUpRad(at({}), walkingCompass(at({ isUnderWay: true }), compass), 3)).toBe(2);
   expect(mapBearingDeg(-Math.PI / 2)).toBeCloseTo(270);
 });
