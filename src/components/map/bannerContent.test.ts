@@ -3,6 +3,12 @@ import { en, type TextKey } from '../../i18n/strings';
 import type { GuidanceStep, RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { bannerContent } from './bannerContent';
 
+const HOSPITAL = {
+  lat: 50,
+  lon: 30,
+  key: 'h',
+  name: 'Municipal hospital No. 11 of the city council of Odesa, admissions for adults and children',
+};
 const shop = { lat: 50, lon: 30, key: 'b' };
 const at = { lat: 50, lon: 30, turnRad: 0 };
 const driving = {
@@ -51,6 +57,10 @@ it.each<[string, Partial<RouteSnapshot>]>([
   ['No route | Planning stopped.', { status: 'failed' }],
   ["You've reached your stop", { atStop: { stop: shop, atM: 0 }, ...step({}) }],
   [`${NEXT} | ${REST}`, { atStop: { stop: shop, atM: 0, isLeaving: true }, ...step({}) }],
+  [
+    "You've reached your stop | Municipal hospital No. 11 of the city council of Odesa,…",
+    { atStop: { stop: HOSPITAL, atM: 0 } },
+  ],
   ["You've arrived | Home", { atStop: { stop: shop, atM: 0 }, ...step({ state: 'arrived' }) }],
   ['650 m | Turn left | 5.0 km · 10 min · arrive 9:15', {}],
   [`${NEXT} | ${REST}`, step({})],

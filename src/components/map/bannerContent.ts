@@ -22,19 +22,26 @@ export interface BannerContent {
   isWarning?: boolean;
 }
 
-const LONGEST_NAME = 40;
+/** Characters. Longer names would shrink their lines until nobody can read them. */
+const LONGEST_NAME = 60;
+const LONGEST_IN_SENTENCE = 40;
 
 export function bannerContent(route: RouteSnapshot, nowMs: number, words: Words): BannerContent {
   const { t } = words;
   const { status, destination, atStop, guidance } = route;
   if (status === 'planning')
-    return { tone: 'accent', icon: 'alt_route', title: t('planningRoute'), line: destination.name };
+    return {
+      tone: 'accent',
+      icon: 'alt_route',
+      title: t('planningRoute'),
+      line: shortened(destination.name),
+    };
   if (status === 'failed')
     return { tone: 'bad', icon: 'close', title: t('routeFailedTitle'), line: failureLine(route, t) };
   if (guidance?.state === 'arrived')
-    return { tone: 'ok', icon: 'flag', title: t('arrived'), line: destination.name };
+    return { tone: 'ok', icon: 'flag', title: t('arrived'), line: shortened(destination.name) };
   if (atStop && !atStop.isLeaving)
-    return { tone: 'ok', icon: 'flag', title: t('atStopTitle'), line: atStop.stop.name };
+    return { tone: 'ok', icon: 'flag', title: t('atStopTitle'), line: shortened(atStop.stop.name) };
   if (guidance?.state === 'unsure') return unsureContent(route, t);
   return drivingContent(route, nowMs, words);
 }
@@ -122,8 +129,11 @@ function noRouteTo(stop: RouteStop, t: Translate): string {
   return fill(t('routeNoRouteToStop'), { name: nameOf(stop, t) });
 }
 
-/** A name within a sentence. A long one would shrink the whole line until nobody can read it. */
+/** A name within a sentence. */
 function nameOf({ name }: RouteStop, t: Translate): string {
-  if (!name) return t('droppedPin');
-  return name.length <= LONGEST_NAME ? name : `${name.slice(0, LONGEST_NAME).replace(/\s+\S*$/, '')}…`;
+  return shortened(name || t('droppedPin'), LONGEST_IN_SENTENCE);
+}
+
+function shortened(name = '', longest = LONGEST_NAME): string {
+  return name.length <= longest ? name : `${name.slice(0, longest).replace(/\s+\S*$/, '')}…`;
 }
