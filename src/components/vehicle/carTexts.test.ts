@@ -38,6 +38,12 @@ it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
     {},
     [en.driving, '43 km/h', 'OBD', en.turnsFromPhone],
   ],
+  [
+    'comes to a stop without an engine',
+    { engine: 'engine-off', lastSpeed: { raw: 0.3, speedMps: 0.1, txUs: 0, rxUs: 0, tUs: 0 } },
+    {},
+    [en.carEngineOff, '0 km/h', 'OBD', en.turnsFromPhone],
+  ],
   ['is parked', { engine: 'ignition-off' }, {}, [en.carIgnitionOff]],
   ['is out of reach', { link: 'reconnecting' }, {}, []],
 ])('tells of a car that %s', (_, link, change, expected) => {

@@ -27,7 +27,7 @@ export function carRows(
   if (link.link !== 'polling' && link.link !== 'standby') return [];
   const { text, color } = carStateText(link.engine, palette, t);
   // Electric cars have no engine to tell of, and hybrids often drive without theirs.
-  const drivesWithout = link.engine === 'engine-off' && (link.lastSpeed?.raw ?? 0) !== 0;
+  const drivesWithout = link.engine === 'engine-off' && shownKph(link.lastSpeed) > 0;
   const state: CarRow = { labelKey: 'carState', value: drivesWithout ? t('driving') : text, color };
   if (link.engine === 'ignition-off') return [state];
   const rows: CarRow[] = [
@@ -60,9 +60,11 @@ export function carStateText(
 
 function speedText(lastSpeed: LinkSnapshot['lastSpeed'], t: Translate): string {
   if (!lastSpeed) return t('unavailableValue');
-  const speed = `${Math.round(Math.abs(lastSpeed.raw))} ${t('speed')}`;
+  const speed = `${shownKph(lastSpeed)} ${t('speed')}`;
   return lastSpeed.raw < 0 ? `${speed} · ${t('reverseGear')}` : speed;
 }
+
+const shownKph = (speed: LinkSnapshot['lastSpeed']) => Math.round(Math.abs(speed?.raw ?? 0));
 
 export function speedFromText(
   {
