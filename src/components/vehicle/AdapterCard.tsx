@@ -27,6 +27,7 @@ export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
   const link = useVehicleLinkSnapshot();
   const settings = useDevSettings();
   const turnsFromWheels = useTurnsFromWheels();
+  const isCarKnown = useRuntime().link.expectedCar() !== null;
   const { adapterTint, adapterColor, adapterLabel } = useNavStatus();
   const { adapter, activeDeviceId, devices } = link;
   const active = devices.find(({ id }) => id === activeDeviceId);
@@ -53,9 +54,11 @@ export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
         </View>
         <LinkAction canConnect={remembered !== undefined} onConnect={onConnect} />
       </View>
-      {carRows({ link, settings, turnsFromWheels }, palette, t).map(({ labelKey, value, color }) => (
-        <ScreenRow key={labelKey} labelKey={labelKey} value={value} valueColor={color} />
-      ))}
+      {carRows({ link, settings, turnsFromWheels, isCarKnown }, palette, t).map(
+        ({ labelKey, value, color }) => (
+          <ScreenRow key={labelKey} labelKey={labelKey} value={value} valueColor={color} />
+        ),
+      )}
       {link.error && (
         <ScreenRow labelKey="lastError" value={linkErrorText(link.error, t)} valueColor={palette.bad.c} />
       )}

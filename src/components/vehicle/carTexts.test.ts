@@ -16,6 +16,7 @@ const READING: CarReading = {
   },
   settings: { wheelSpeed: true, wheelYaw: true },
   turnsFromWheels: false,
+  isCarKnown: true,
 };
 
 it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
@@ -45,6 +46,12 @@ it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
     [en.carEngineOff, '0 km/h', 'OBD', en.turnsFromPhone],
   ],
   ['is parked', { engine: 'ignition-off' }, {}, [en.carIgnitionOff]],
+  [
+    'has never answered',
+    { link: 'standby', engine: 'ignition-off', lastSpeed: null },
+    { isCarKnown: false },
+    [en.carWaiting, '—', 'OBD', en.turnsFromPhone],
+  ],
   ['is out of reach', { link: 'reconnecting' }, {}, []],
 ])('tells of a car that %s', (_, link, change, expected) => {
   const reading = { ...READING, ...change, link: { ...READING.link, ...link } };

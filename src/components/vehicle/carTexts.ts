@@ -16,20 +16,24 @@ export interface CarReading {
   settings: Pick<DevSettings, 'wheelSpeed' | 'wheelYaw'>;
   /** The wheels tell how the car turns. */
   turnsFromWheels: boolean;
+  /** Some car has answered before. */
+  isCarKnown: boolean;
 }
 
 /** What the car tells just now, and who tells it; nothing without a working adapter. */
 export function carRows(
-  { link, settings, turnsFromWheels }: CarReading,
+  { link, settings, turnsFromWheels, isCarKnown }: CarReading,
   palette: Pick<Palette, 'ok' | 'warn' | 'text2'>,
   t: Translate,
 ): CarRow[] {
   if (link.link !== 'polling' && link.link !== 'standby') return [];
-  const { text, color } = carStateText(link.engine, palette, t);
+  // Some cars are silent for good, above all electric ones: then that says nothing of the ignition.
+  const engine = isCarKnown || link.engine !== 'ignition-off' ? link.engine : 'unknown';
+  const { text, color } = carStateText(engine, palette, t);
   // Electric cars have no engine to tell of, and hybrids often drive without theirs.
-  const drivesWithout = link.engine === 'engine-off' && shownKph(link.lastSpeed) > 0;
+  const drivesWithout = engine === 'engine-off' && shownKph(link.lastSpeed) > 0;
   const state: CarRow = { labelKey: 'carState', value: drivesWithout ? t('driving') : text, color };
-  if (link.engine === 'ignition-off') return [state];
+  if (engine === 'ignition-off') return [state];
   const rows: CarRow[] = [
     state,
     { labelKey: 'carSpeed', value: speedText(link.lastSpeed, t) },
