@@ -66,6 +66,7 @@ it.each<[LinkError, string]>([
   [{ code: 'other', message: 'GATT error 133' }, 'other: GATT error 133'],
   [{ code: 'other', message: '[{"uuid":"1800"}]' }, en.adapterUnknown],
   [{ code: 'no-uart-service', message: '[{"uuid":"1800"}]' }, en.adapterUnknown],
+  [{ code: 'no-uart-service', message: '[]' }, en.adapterStrange],
 ])('explains the error %j', (error, text) => {
   expect(linkErrorText(error, t)).toBe(text);
   expect(gattDumpOf(error)).toBe(error.message?.includes('uuid') ? error.message : null);

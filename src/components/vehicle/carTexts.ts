@@ -84,7 +84,7 @@ export function speedFromText(
 
 const KNOWN_ERRORS: Partial<Record<LinkError['code'], TextKey>> = {
   'device-not-found': 'adapterUnreachable',
-  'no-uart-service': 'adapterUnknown',
+  'no-uart-service': 'adapterStrange',
   'not-elm327': 'adapterStrange',
   'no-speed-pid': 'carTellsNoSpeed',
   'adapter-silent': 'adapterSilent',
@@ -100,9 +100,9 @@ export function linkErrorText(error: LinkError, t: Translate): string {
   return error.message ? `${error.code}: ${error.message}` : error.code;
 }
 
-/** The Bluetooth services of an adapter that no profile fits, for its drivers to send in. */
+/** The Bluetooth services of an adapter that no profile fits, for its drivers to send in. An empty list helps nobody. */
 export function gattDumpOf(error: LinkError | null): string | null {
-  return error?.message?.startsWith('[') ? error.message : null;
+  return error?.message?.startsWith('[{') ? error.message : null;
 }
 
 /** Nothing where no search has heard the device. */
