@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef } from 'react';
+import { createContext, memo, use, useEffect, useMemo, useRef } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import Animated, { useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
 import { inMetres } from '../../i18n/measures';
@@ -37,34 +37,32 @@ export function StatusRow({ nav, speed, ...expansion }: StatusRowProps) {
   const { position, color, sentence, source } = nav;
   const accuracyM = position && Math.round(position.accuracyM);
   const isRough = accuracyM !== null && accuracyM > ROUGH_M && nav.trust !== 'TRUSTED';
+  const certainty = useMemo(() => ({ source, accuracyM, isRough }), [source, accuracyM, isRough]);
   return (
     <View style={styles.row}>
-      <StatusPill
-        color={color}
-        sentence={sentence}
-        source={source}
-        accuracyM={accuracyM}
-        isRough={isRough}
-        {...expansion}
-      />
+      <CertaintyContext value={certainty}>
+        <StatusPill color={color} sentence={sentence} {...expansion} />
+      </CertaintyContext>
       <SpeedPill {...speed} />
     </View>
   );
 }
 
-interface StatusPillProps
-  extends Pick<NavStatus, 'color' | 'sentence' | 'source'>,
-    Omit<StatusRowProps, 'nav' | 'speed'> {
+/** Where the position comes from, and how sure it is. A lost car knows less with every second: only this is drawn then. */
+interface Certainty extends Pick<NavStatus, 'source'> {
   /** Null without a position. */
   accuracyM: number | null;
   isRough: boolean;
 }
 
+const CertaintyContext = createContext<Certainty>({ source: '', accuracyM: null, isRough: false });
+
+type StatusPillProps = Pick<NavStatus, 'color' | 'sentence'> & Omit<StatusRowProps, 'nav' | 'speed'>;
+
 // Fitting a text takes the browser a layout of its own, so neither pill is drawn for news that it doesn't show.
 const StatusPill = memo(function StatusPill(props: StatusPillProps) {
-  const { color, sentence, source, accuracyM, isRough, expandable, expanded, onToggle } = props;
-  const { t, language } = useT();
-  const { text, text2, warn } = usePalette();
+  const { color, sentence, expandable, expanded, onToggle } = props;
+  const { text2 } = usePalette();
   return (
     <PressableFeedback
       role="button"
@@ -81,12 +79,7 @@ const StatusPill = memo(function StatusPill(props: StatusPillProps) {
         <T w="semibold" fit={2}>
           {sentence}
         </T>
-        <T size={12} color={text2} fit={2}>
-          {accuracyM === null ? t('unavailableValue') : `${source}\u00a0· `}
-          {accuracyM === null ? null : (
-            <Text style={{ color: isRough ? warn.c : text }}>{`±${inMetres(accuracyM, language)}`}</Text>
-          )}
-        </T>
+        <CertaintyLine />
       </View>
       {expandable ? (
         <View style={{ transform: [{ rotate: expanded ? '-90deg' : '90deg' }] }}>
@@ -96,6 +89,20 @@ const StatusPill = memo(function StatusPill(props: StatusPillProps) {
     </PressableFeedback>
   );
 });
+
+function CertaintyLine() {
+  const { source, accuracyM, isRough } = use(CertaintyContext);
+  const { t, language } = useT();
+  const { text, text2, warn } = usePalette();
+  return (
+    <T size={12} color={text2} fit={2}>
+      {accuracyM === null ? t('unavailableValue') : `${source}\u00a0· `}
+      {accuracyM === null ? null : (
+        <Text style={{ color: isRough ? warn.c : text }}>{`±${inMetres(accuracyM, language)}`}</Text>
+      )}
+    </T>
+  );
+}
 
 const SpeedPill = memo(function SpeedPill({ speedKph, limitKph, over }: SpeedReading) {
   const { t } = useT();
