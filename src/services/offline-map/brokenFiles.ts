@@ -14,6 +14,8 @@ import type { MapPackStore } from './mapPackStore';
 /** Stands in the record for the checksum of a file that is no longer the one that was installed. */
 const BROKEN = '';
 
+const ARCHIVE_START = 'PMTiles';
+
 /** Whether a file of the region in use must be fetched anew. */
 export function hasBrokenFile(installed: InstalledMaps): boolean {
   const record = installedRegion(installed, installed.active);
@@ -31,6 +33,16 @@ export class BrokenFiles {
   private readonly seen = new Set<string>();
 
   constructor(private readonly packs: MapPackStore) {}
+
+  /** The map draws nothing from tiles that are no archive, and nobody hears of it. */
+  async lookAtTiles(): Promise<void> {
+    const { installed } = this.packs.getMapPacks();
+    const record = installedRegion(installed, installed.active);
+    if (!record) return;
+    const tiles = packFile(tilesName(record.region, record));
+    const start = await files.readAsync(tiles, 0, ARCHIVE_START.length).catch(() => new ArrayBuffer(0));
+    if (new TextDecoder().decode(start) !== ARCHIVE_START) this.lookAt(record.region);
+  }
 
   /** For a region of which a file could not be opened. */
   lookAt(region: string): void {

@@ -15,6 +15,7 @@ export class OfflineMaps {
   readonly packs: MapPackStore;
   readonly regions: InstalledRegions;
   readonly downloads: MapDownloads;
+  readonly broken: BrokenFiles;
   readonly roadGraph: ActiveRoadGraph;
   readonly search: ActiveSearch;
   readonly cameras: ActiveCameras;
@@ -24,9 +25,9 @@ export class OfflineMaps {
     this.packs = new MapPackStore(origin, left?.shown ?? null);
     this.regions = new InstalledRegions(this.packs);
     this.downloads = new MapDownloads(this.packs, this.regions, left);
-    const broken = new BrokenFiles(this.packs);
-    this.roadGraph = new ActiveRoadGraph(this.packs, broken);
-    this.search = new ActiveSearch(this.packs, broken);
+    this.broken = new BrokenFiles(this.packs);
+    this.roadGraph = new ActiveRoadGraph(this.packs, this.broken);
+    this.search = new ActiveSearch(this.packs, this.broken);
     this.cameras = new ActiveCameras(this.packs);
   }
 

@@ -124,21 +124,22 @@ test('a newer map is remembered without a network, and comes when it costs nothi
 });
 
 test.each([
-  ['that a power cut has changed comes anew', true],
-  ['that the app cannot read stays, when it is the one that was installed', false],
-])('a road graph %s', async (_, isChanged) => {
+  ['a road graph that a power cut has changed comes anew', /graph/, true],
+  ['so do the tiles', /pmtiles/, true],
+  ['what the app cannot read stays, when it is what was installed', /graph/, false],
+])('%s', async (_, name, isChanged) => {
   const kept = await withOldMap();
-  const graph = '/documents/maps/odesa.graph.bin';
-  const installed = kept.files.get(graph)!;
-  if (isChanged) kept.files.set(graph, new Uint8Array(installed.length));
+  const file = [...kept.files.keys()].find(path => name.test(path))!;
+  const installed = kept.files.get(file)!;
+  if (isChanged) kept.files.set(file, new Uint8Array(installed.length));
   const { publish, start, offlineMaps, maps: packs, downloads, keep } = startCenter({ kept });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   publish(maps.old);
-  expect(offlineMaps.roadGraph.current()).toBeNull();
+  if (file.includes('graph')) expect(offlineMaps.roadGraph.current()).toBeNull();
   start();
   await vi.advanceTimersByTimeAsync(10_000);
   await until(() => !packs.getMapPacks().download);
-  expect(keep().files.get(graph)).toEqual(installed);
+  expect(keep().files.get(file)).toEqual(installed);
   expect(downloads.fake.calls).toHaveLength(isChanged ? 1 : 0);
 });
 

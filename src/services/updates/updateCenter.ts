@@ -102,6 +102,7 @@ export class UpdateCenter {
       updates.subscribe(() => this.followScript()),
     ];
     this.followScript();
+    void this.maps.broken.lookAtTiles();
     this.firstCheck = setTimeout(() => void this.checkForUpdates('launch'), FIRST_CHECK_MS);
   };
 
