@@ -25,8 +25,8 @@ export function hasBrokenFile(installed: InstalledMaps): boolean {
 const isBroken = ({ md5, graph, search }: InstalledRegion) => [md5, graph?.md5, search?.md5].includes(BROKEN);
 
 /**
- * Finds out which files of a region a power cut or a failing disk has changed. They stay where they are, but lose their
- * checksum in the record: so they differ from the server's, and come anew with the next update.
+ * Finds out which files of a region a power cut or a failing disk has changed. They stay in use, but lose their checksum in
+ * the record: so they differ from the server's, and come anew with the next update.
  */
 export class BrokenFiles {
   /** One look at a region is enough for a run of the app: it reads all of its files. */
@@ -63,6 +63,12 @@ export class BrokenFiles {
     const { installed } = this.packs.getMapPacks();
     // An update may have come meanwhile.
     if (!isBroken(checked) || installedRegion(installed, region) !== record) return;
+    const tiles = packFile(tilesName(region, record));
+    if (checked.md5 === BROKEN && files.exists(tiles)) {
+      // The map reads no file anew that it knows: only so does it see the one that comes in this one's place.
+      checked.tiles = `${region}.broken.pmtiles`;
+      files.rename(tiles, checked.tiles);
+    }
     this.packs.saveWhenPossible({ ...installed, regions: { ...installed.regions, [region]: checked } });
   }
 }
