@@ -266,6 +266,22 @@ test.each([
   expect(Math.max(...seconds.map(({ errorM }) => errorM))).toBeLessThan(30);
 });
 
+test('a busy phone that hears late of its own rest is no surer of where it stands', () => {
+  const rig = createCarRig();
+  rig.forgetCar();
+  rig.pass(5, untilUs => {
+    rig.feel(untilUs, 0);
+    rig.fix(B);
+  });
+  const busyUs = rig.nowUs();
+  rig.pass(3, () => {});
+  rig.fix(B);
+  rig.pass(1, () => {});
+  for (let tUs = busyUs + 100_000; tUs <= rig.nowUs(); tUs += 100_000) rig.feel(tUs, 0);
+  rig.pass(4);
+  expect(rig.dot().accuracyM).toBe(5);
+});
+
 test('a phone that fell asleep at a red light does not claim on waking that the car still stands there', () => {
   const rig = createCarRig({ roadGraph: townMap().roadGraph });
   rig.setEngine('engine-running');

@@ -49,7 +49,9 @@ export function leftBehindM(
   if (ageS === 0) return 0;
   const drivenMps = isDoubtful ? DOUBTFUL_MPS : DRIVEN_MPS;
   if (Math.abs(speedMps) < UNDER_WAY_MPS) {
-    return drivenMps * (now.drivenS - then.drivenS) + CARRIED_MPS * (now.carriedS - then.carriedS);
+    // What seemed unseen then may have been felt after all, and told late.
+    const drivenS = Math.max(0, now.drivenS - then.drivenS);
+    return drivenMps * drivenS + CARRIED_MPS * (now.carriedS - then.carriedS);
   }
   const mps = Math.max(drivenMps, STRAIGHT_SHARE * Math.abs(speedMps));
   return mps * Math.max(0, ageS - (now.stillS - then.stillS));
