@@ -163,7 +163,7 @@ test('a link that comes back without its adapter is tried ever more rarely, and 
   await reach('polling', 60_000);
 });
 
-test('a car on another protocol is searched for at every fourth probe', async () => {
+test('a car on another protocol is searched for at every fourth probe, and the driver told once', async () => {
   const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE);
   // The adapter was plugged into another car, whose ignition is still off.
   adapter.profile.carProtocol = 8;
@@ -171,7 +171,13 @@ test('a car on another protocol is searched for at every fourth probe', async ()
   adapter.dropLink();
   await reach('standby');
   adapter.log.length = 0;
+  const shown: boolean[] = [];
+  link.subscribe(() => {
+    const { protocolSearch } = link.getSnapshot();
+    if (protocolSearch !== shown.at(-1)) shown.push(protocolSearch);
+  });
   await time.run(50_000);
+  expect(shown).toEqual([false, true, false]);
   const search = 'ATSP0 0100 ATSP6';
   expect(adapter.log.join(' ')).toMatch(`0100 0100 0100 ${search} 0100 0100 0100 ${search}`);
   adapter.setVehicle({ ignition: true });

@@ -213,11 +213,15 @@ export class SessionRunner {
     enter();
     let misses = 0;
     let silent = 0;
+    let hasSearched = false;
     for (;;) {
       await run.sleep(standbyProbeMs);
       const searches = protocol !== 0 && misses % PROBES_PER_SEARCH === PROBES_PER_SEARCH - 1;
       let answered: boolean;
       if (searches) {
+        // A parked car is searched for again and again: told each time, it would flicker on the map all night.
+        if (!hasSearched) feed.update({ protocolSearch: true });
+        hasSearched = true;
         answered = await this.searchInStandby(run, send, protocol);
         misses++;
       } else {
@@ -242,7 +246,6 @@ export class SessionRunner {
 
   private async searchInStandby(run: LinkRun, send: CommandSender, protocol: number): Promise<boolean> {
     const { feed, line } = this.deps;
-    feed.update({ protocolSearch: true });
     try {
       const found = await searchProtocols(send);
       run.check();
