@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { useT } from '../../i18n/provider';
 import { showAlert } from '../../platform/dialogs';
-import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { useScreens } from '../../platform/screens';
 import { shareText } from '../../platform/share';
 import { useDevSettings, useRuntime, useVehicleLinkSnapshot } from '../../providers/runtime';
@@ -42,15 +41,12 @@ function CarDetails() {
     releaseUpdaterHold();
     void link.connect(id);
   };
-  const connectAgain = () => {
+  const connectAgain = async () => {
     if (activeDeviceId !== null) return connect(activeDeviceId);
     releaseUpdaterHold();
-    // The browser lets the driver choose one device for each tap, so that several can't be tried in turn.
-    if (remembered && vehicleLink.getBluetoothState() === 'notDetermined') {
-      void link.connect(remembered.id, { wait: true });
-    } else {
-      void link.autoConnect(showEmulators ? [] : ['emulator']);
-    }
+    const isTried = await link.autoConnect(showEmulators ? [] : ['emulator']);
+    // The browser asks for one adapter at each tap.
+    if (!isTried && remembered) void link.connect(remembered.id, { wait: true });
   };
   const choose = (device: LinkDevice) => {
     if (device.id === activeDeviceId && state !== 'error') return;
@@ -63,7 +59,7 @@ function CarDetails() {
 
   return (
     <>
-      <AdapterCard remembered={remembered} onConnect={connectAgain} />
+      <AdapterCard remembered={remembered} onConnect={() => void connectAgain()} />
       {gattDump && (
         <ScreenAction secondary labelKey="copyGattDump" onPress={() => void shareText(gattDump)} />
       )}

@@ -99,12 +99,17 @@ test('an adapter that could not be reached is explained, and tried again with on
   expect([linkState().link, screen.queryByText(en.adapterUnreachable)]).toEqual(['polling', null]);
 });
 
-test('asks the browser for one adapter at a time', async () => {
+test('asks the browser for one adapter at a time, and only after a tap', async () => {
   const known = ['A', 'B'].map(id => ({ id, transport: 'ble', name: id, lastVerifiedAt: 1 }));
   kvStore.setJson('vehicleLink.adapters', known);
-  bluetooth.state = 'notDetermined';
+  vehicleLink.isAllowed = () => false;
+  onTestFinished(() => void delete vehicleLink.isAllowed);
   bluetooth.onConnect = () => new Promise(() => {});
   await openScreen(VehicleScreen);
+  // So it is told when the driver has just picked a new adapter.
+  bluetooth.emit('onBluetoothState', { state: 'poweredOn' });
+  await pass(1000);
+  expect(bluetooth.connectRequests).toEqual([]);
   await press(en.connect);
   await pass(20_000);
   expect(bluetooth.connectRequests.map(({ id }) => id)).toEqual(['A']);

@@ -40,6 +40,9 @@ export class PickedDevices {
     return this.available ? 'poweredOn' : 'poweredOff';
   };
 
+  /** Without that the browser opens its chooser for the device. */
+  readonly isAllowed = (id: string): boolean => !id.startsWith(ID_PREFIX) || this.known.has(id);
+
   /** Asks the browser again which devices the page may use. */
   refresh(): Promise<void> {
     this.ready = this.findAllowed();

@@ -57,6 +57,8 @@ export interface VehicleLink extends Events<VehicleLinkEvents> {
   /** The scan is a chooser, which opens only after a tap and stays until the user closes it. */
   scanNeedsTap?: true;
   stopScan(): void;
+  /** Whether the device can be connected without asking the user for it; absent: every one can. */
+  isAllowed?(id: string): boolean;
   getMfiAccessories(): { id: string; name: string }[];
   showMfiPicker(filter: null): Promise<void>;
   /**

@@ -24,6 +24,7 @@ export function createWebBluetoothLink(bluetooth: Bluetooth | undefined): Vehicl
     getBluetoothState: devices.state,
     initialize: () => devices.refresh(),
     scanNeedsTap: true,
+    isAllowed: devices.isAllowed,
 
     /** Opens the browser's chooser and reports the device picked in it. */
     startScan(serviceUuids, namePrefixes) {

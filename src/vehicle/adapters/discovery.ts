@@ -27,6 +27,8 @@ export interface Discovery {
   pairMfi?(): Promise<void>;
   /** The ids of the accessories present now. */
   mfiPresent?(): string[];
+  /** Whether an adapter can be connected without a question to the driver. */
+  isAllowed?(id: string): boolean;
 }
 
 /** Emulated adapters of the developer tools. */
@@ -111,5 +113,9 @@ export class NativeDiscovery implements Discovery {
 
   mfiPresent(): string[] {
     return vehicleLink.getMfiAccessories().map(({ id }) => id);
+  }
+
+  isAllowed(id: string): boolean {
+    return vehicleLink.isAllowed?.(id) ?? true;
   }
 }

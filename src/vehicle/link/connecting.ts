@@ -62,12 +62,14 @@ export class Connecting {
     await this.open(id, options);
   }
 
-  /** False when no remembered adapter qualifies. */
+  /** False when no remembered adapter qualifies: there is none, or each would need a question to the driver. */
   async autoConnect(leaveOut: string[] = []): Promise<boolean> {
-    const { feed, memory, nowMs } = this.deps;
+    const { feed, memory, devices, nowMs } = this.deps;
     const { activeDeviceId, link } = feed.snapshot;
     if (this.round === this.wish || (activeDeviceId !== null && link !== 'error')) return true;
-    const candidates = memory.adapters().filter(({ transport }) => !leaveOut.includes(transport));
+    const candidates = memory
+      .adapters()
+      .filter(({ id, transport }) => !leaveOut.includes(transport) && devices.isAllowed(id));
     if (candidates.length === 0) return false;
     if (candidates.length === 1) {
       await this.connect(candidates[0].id, { wait: true });

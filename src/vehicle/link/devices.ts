@@ -58,6 +58,10 @@ export class DeviceList {
     return this.discovery.mfiPresent?.() ?? [];
   }
 
+  isAllowed(id: string): boolean {
+    return this.discovery.isAllowed?.(id) ?? true;
+  }
+
   refresh(): void {
     const remembered = this.memory.adapters();
     const rememberedIds = new Set(remembered.map(({ id }) => id));
