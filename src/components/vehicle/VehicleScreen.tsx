@@ -33,7 +33,6 @@ function CarDetails() {
   const [isChanging, setChanging] = useState(false);
   // Nobody but a developer wants to find a made-up drive behind "Connect".
   const offered = devices.filter(({ transport }) => showEmulators || transport !== 'emulator');
-  const remembered = offered.find(({ rank }) => rank === 'remembered');
   const gattDump = gattDumpOf(error);
 
   const connect = (id: string) => {
@@ -41,12 +40,10 @@ function CarDetails() {
     releaseUpdaterHold();
     void link.connect(id);
   };
-  const connectAgain = async () => {
+  const connectAgain = () => {
     if (activeDeviceId !== null) return connect(activeDeviceId);
     releaseUpdaterHold();
-    const isTried = await link.autoConnect(showEmulators ? [] : ['emulator']);
-    // The browser asks for one adapter at each tap.
-    if (!isTried && remembered) void link.connect(remembered.id, { wait: true });
+    void link.autoConnect(showEmulators ? [] : ['emulator'], { byDriver: true });
   };
   const choose = (device: LinkDevice) => {
     if (device.id === activeDeviceId && state !== 'error') return;
@@ -59,7 +56,7 @@ function CarDetails() {
 
   return (
     <>
-      <AdapterCard remembered={remembered} onConnect={() => void connectAgain()} />
+      <AdapterCard remembered={offered.find(({ rank }) => rank === 'remembered')} onConnect={connectAgain} />
       {gattDump && (
         <ScreenAction secondary labelKey="copyGattDump" onPress={() => void shareText(gattDump)} />
       )}

@@ -100,7 +100,7 @@ test('an adapter that could not be reached is explained, and tried again with on
 });
 
 test('asks the browser for one adapter at a time, and only after a tap', async () => {
-  const known = ['A', 'B'].map(id => ({ id, transport: 'ble', name: id, lastVerifiedAt: 1 }));
+  const known = ['B', 'A'].map(id => ({ id, transport: 'ble', name: id, lastVerifiedAt: 1 }));
   kvStore.setJson('vehicleLink.adapters', known);
   vehicleLink.isAllowed = () => false;
   onTestFinished(() => void delete vehicleLink.isAllowed);
@@ -112,7 +112,7 @@ test('asks the browser for one adapter at a time, and only after a tap', async (
   expect(bluetooth.connectRequests).toEqual([]);
   await press(en.connect);
   await pass(20_000);
-  expect(bluetooth.connectRequests.map(({ id }) => id)).toEqual(['A']);
+  expect(bluetooth.connectRequests.map(({ id }) => id)).toEqual(['B']);
 });
 
 test('says where adapters can be used, in a browser that has no Bluetooth', async () => {

@@ -1,3 +1,4 @@
+import type { SearchOptions } from '../adapters/discovery';
 import type { ConnectResult, LinkTransport } from '../adapters/linkTransport';
 import { quoteShape } from '../elm/quote';
 import type { Clock } from '../linkClock';
@@ -63,13 +64,17 @@ export class Connecting {
   }
 
   /** False when no remembered adapter qualifies: there is none, or each would need a question to the driver. */
-  async autoConnect(leaveOut: string[] = []): Promise<boolean> {
+  async autoConnect(
+    leaveOut: string[] = [],
+    { byDriver = false }: Pick<SearchOptions, 'byDriver'> = {},
+  ): Promise<boolean> {
     const { feed, memory, devices, nowMs } = this.deps;
     const { activeDeviceId, link } = feed.snapshot;
     if (this.round === this.wish || (activeDeviceId !== null && link !== 'error')) return true;
-    const candidates = memory
-      .adapters()
-      .filter(({ id, transport }) => !leaveOut.includes(transport) && devices.isAllowed(id));
+    const remembered = memory.adapters().filter(({ transport }) => !leaveOut.includes(transport));
+    const allowed = remembered.filter(({ id }) => devices.isAllowed(id));
+    // A tap lets the browser ask for one adapter: the last that worked.
+    const candidates = allowed.length === 0 && byDriver ? remembered.slice(0, 1) : allowed;
     if (candidates.length === 0) return false;
     if (candidates.length === 1) {
       await this.connect(candidates[0].id, { wait: true });

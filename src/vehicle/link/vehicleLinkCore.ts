@@ -142,8 +142,8 @@ export class VehicleLinkCore {
   }
 
   /** Connects the remembered adapters, whichever answers; false when there is none to try. */
-  autoConnect(leaveOut?: string[]): Promise<boolean> {
-    return this.connecting.autoConnect(leaveOut);
+  autoConnect(leaveOut?: string[], options?: Pick<SearchOptions, 'byDriver'>): Promise<boolean> {
+    return this.connecting.autoConnect(leaveOut, options);
   }
 
   disconnect(): Promise<void> {
