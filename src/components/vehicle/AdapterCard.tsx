@@ -16,7 +16,6 @@ import { carRows, linkErrorText } from './carTexts';
 interface AdapterCardProps {
   /** The first of the adapters that the app may connect by itself. */
   remembered?: LinkDevice;
-  /** After a failure: to try again. */
   onConnect(): void;
 }
 

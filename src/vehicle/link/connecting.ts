@@ -298,12 +298,14 @@ export class Connecting {
           // The link dropped again during the run: the adapter is near, so there is nothing to wait for.
           if (isOwnDoing(error)) continue;
           await line.endRun();
-          const known = linkErrorOf(error);
-          const isPhones = isBluetoothTrouble(known);
-          if (isPhones) feed.update({ error: known });
+          const trouble = linkErrorOf(error);
+          const isPhoneToBlame = isBluetoothTrouble(trouble);
+          if (isPhoneToBlame) feed.update({ error: trouble });
           await clock.sleep(delayMs);
           // The driver who has just switched Bluetooth on again is not to wait.
-          delayMs = isPhones ? RECONNECT_DELAY_MS.first : Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
+          delayMs = isPhoneToBlame
+            ? RECONNECT_DELAY_MS.first
+            : Math.min(RECONNECT_DELAY_MS.longest, delayMs * 2);
         }
       }
     } finally {
