@@ -273,17 +273,22 @@ test('an adapter that hangs for a while in every set-up is waited for', async ()
 test.each([
   ['a car without an engine speed', { noRpm: true }],
   ['a car whose speed comes from another ECU than its engine speed', { speedEcus: [0x7e9] }],
-])('%s tells its speed, and is found awake again after a stop', async (_, profile) => {
-  const { adapter, link, time, reach } = await driveWith(profile);
-  expect(link.getSnapshot()).toMatchObject({ link: 'polling', lastSpeed: { raw: 50 } });
-  adapter.setVehicle({ ignition: false, speedKph: 0 });
-  await reach('standby', 150_000);
-  adapter.setVehicle({ ignition: true });
-  await reach('polling');
-  adapter.setVehicle({ speedKph: 30 });
-  await time.run(1500);
-  expect(link.getSnapshot().lastSpeed?.raw).toBe(30);
-});
+])(
+  '%s tells its speed and, asked again, its VIN, and is found awake again after a stop',
+  async (_, profile) => {
+    const { adapter, link, time, reach } = await driveWith({ ...profile, vinMisses: 1 });
+    expect(link.getSnapshot()).toMatchObject({ link: 'polling', lastSpeed: { raw: 50 } });
+    await time.run(10_000);
+    expect(link.getSnapshot().vehicle).toMatchObject({ vin: GENUINE_PROFILE.vin, vinSource: 'read' });
+    adapter.setVehicle({ ignition: false, speedKph: 0 });
+    await reach('standby', 150_000);
+    adapter.setVehicle({ ignition: true });
+    await reach('polling');
+    adapter.setVehicle({ speedKph: 30 });
+    await time.run(1500);
+    expect(link.getSnapshot().lastSpeed?.raw).toBe(30);
+  },
+);
 
 test('an old car is given the time that its first search takes', async () => {
   const { adapter, link, time, reach } = await driveWith({ ...KLINE_PROFILE, searchMs: 22_000 });

@@ -289,7 +289,8 @@ export class SessionRunner {
     feed.update({ link: engine.state === 'ignition-off' ? 'standby' : 'polling', error: null });
     can.attach(run);
     if (vehicle.vinSource !== 'read') {
-      retryVin({ feed, memory, engine, run, initSeq, protocolNumber }).catch(error =>
+      const tellsRpm = poll.rpmCommand !== null;
+      retryVin({ feed, memory, engine, run, initSeq, protocolNumber, tellsRpm }).catch(error =>
         this.deps.onFailure(run.gen, error),
       );
     }
