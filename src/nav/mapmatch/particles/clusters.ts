@@ -1,5 +1,6 @@
 import { circularSpread, wrap } from '../../geo/angle';
-import { atan2, cos, hypot, sin } from '../../geo/portableMath';
+import { atan2, hypot } from '../../geo/portableMath';
+import { Facing } from './facing';
 import type { Cluster } from './filterOutput';
 import type { FilterState } from './filterState';
 import type { Particles } from './particles';
@@ -54,23 +55,16 @@ function summarize(p: Particles, members: Int32Array, count: number): Cluster {
   let sumN = 0;
   let facingE = 0;
   let facingN = 0;
-  // On one stretch of road all face the same way.
-  let psi = Number.NaN;
-  let sinPsi = 0;
-  let cosPsi = 0;
+  const facing = new Facing();
   for (let k = 0; k < count; k++) {
     const i = members[k];
     const w = p.w[i];
-    if (p.psi[i] !== psi) {
-      psi = p.psi[i];
-      sinPsi = sin(psi);
-      cosPsi = cos(psi);
-    }
+    facing.turnTo(p.psi[i]);
     weight += w;
     sumE += w * p.e[i];
     sumN += w * p.n[i];
-    facingE += w * sinPsi;
-    facingN += w * cosPsi;
+    facingE += w * facing.sin;
+    facingN += w * facing.cos;
   }
   const e = sumE / weight;
   const n = sumN / weight;

@@ -5,6 +5,7 @@ import type { RoadEdge, RoadExit } from '../graph/graphRecords';
 import type { OdometryChunk } from '../odometry';
 import type { ExitChoice, FilterState } from './filterState';
 import type { MapMatchConfig } from './mapMatchConfig';
+import type { Particles } from './particles';
 import { alignToRoad, edgeLength, headingAlong, putOnRoad } from './placing';
 import { endSilence } from './unsettled';
 
@@ -34,7 +35,8 @@ export function propagate(s: FilterState, chunk: OdometryChunk, uTurn: boolean):
       moveFreely(s, i, reverse ? -step : step, dpsiRad);
     } else {
       if (flips && random.uniform() < flip) p.dir[i] = -p.dir[i];
-      moveOnRoad(s, i, step, reverse);
+      p.offset[i] += travelOf(p, i, reverse) * step;
+      followRoad(s, i, reverse);
     }
   }
 }
@@ -47,29 +49,26 @@ function driftSpeeds({ cloud: { p }, random, config, speedsDiffer }: FilterState
 }
 
 /** A reversing car moves against the way it faces, which is what `dir` tells. */
-function moveOnRoad(s: FilterState, i: number, step: number, reverse: boolean): void {
-  const { p } = s.cloud;
-  const travel = reverse ? -p.dir[i] : p.dir[i];
-  const edge = s.graph.edge(p.edge[i]);
-  const along = p.offset[i] + travel * step;
-  if (along >= 0 && along <= edgeLength(edge)) {
-    p.offset[i] = along;
-    alignToRoad(p, i, edge);
-  } else {
-    crossJunctions(s, i, { edge, travel, along }, reverse);
-  }
+function travelOf(p: Particles, i: number, reverse: boolean): number {
+  return reverse ? -p.dir[i] : p.dir[i];
 }
 
-/** `from.along` lies beyond the end of the edge that the particle comes from. */
-function crossJunctions(
-  s: FilterState,
-  i: number,
-  from: { edge: RoadEdge; travel: number; along: number },
-  reverse: boolean,
-): void {
+/** Puts a particle that has moved along its edge where the roads lead from there. */
+function followRoad(s: FilterState, i: number, reverse: boolean): void {
+  const { p } = s.cloud;
+  const edge = s.graph.edge(p.edge[i]);
+  const along = p.offset[i];
+  if (along >= 0 && along <= edgeLength(edge)) alignToRoad(p, i, edge);
+  else crossJunctions(s, i, edge, reverse);
+}
+
+/** The particle has gone beyond the end of the edge that it comes from. */
+function crossJunctions(s: FilterState, i: number, from: RoadEdge, reverse: boolean): void {
   const { graph } = s;
   const { p } = s.cloud;
-  let { edge, travel, along } = from;
+  let edge = from;
+  let travel = travelOf(p, i, reverse);
+  let along = p.offset[i];
   let length = edgeLength(edge);
   for (let crossings = 0; (along > length || along < 0) && crossings < MAX_CROSSINGS; crossings++) {
     const beyond = along > length ? along - length : -along;

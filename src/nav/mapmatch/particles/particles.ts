@@ -28,6 +28,8 @@ export class Particles {
   readonly w: Float64Array;
   /** Slots by descending weight, kept until the weights change. */
   order: Int32Array | null = null;
+  /** All slots, one after the other. */
+  readonly slots: Int32Array;
 
   constructor(readonly size: number) {
     this.offRoad = new Uint8Array(size);
@@ -44,6 +46,7 @@ export class Particles {
     this.straightTurn = new Float64Array(size);
     this.logw = new Float64Array(size);
     this.w = new Float64Array(size);
+    this.slots = new Int32Array(size).map((_, i) => i);
   }
 
   copy(source: Particles, from: number, to: number): void {

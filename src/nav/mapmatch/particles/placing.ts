@@ -4,8 +4,8 @@ import { Oneway } from '../graph/graphFormat';
 import type { RoadEdge } from '../graph/graphRecords';
 import type { Particles } from './particles';
 
-export function edgeLength(edge: RoadEdge): number {
-  return edge.cum[edge.cum.length - 1];
+export function edgeLength({ cum }: RoadEdge): number {
+  return cum[cum.length - 1];
 }
 
 export function isAgainstOneway(edge: RoadEdge, dir: number): boolean {

@@ -1,6 +1,7 @@
 import { circularSpread, wrap } from '../../geo/angle';
-import { atan2, cos, hypot, sin, square } from '../../geo/portableMath';
+import { atan2, hypot, square } from '../../geo/portableMath';
 import type { RoadEdge } from '../graph/graphRecords';
+import { Facing } from './facing';
 import type { Circle, FilterState } from './filterState';
 import type { RoadWeight } from './output';
 import { edgeLength, headingAlong, isAgainstOneway, nearerDirection } from './placing';
@@ -68,14 +69,16 @@ export function dominantPose(s: FilterState): DominantPose {
 
 function sumFacing({ cloud: { p } }: FilterState, headingRad: number, toleranceRad: number) {
   const sum = { weight: 0, e: 0, n: 0, sin: 0, cos: 0 };
+  const facing = new Facing();
   for (let i = 0; i < p.size; i++) {
     if (Math.abs(wrap(p.psi[i] - headingRad)) > toleranceRad) continue;
     const w = p.w[i];
+    facing.turnTo(p.psi[i]);
     sum.weight += w;
     sum.e += w * p.e[i];
     sum.n += w * p.n[i];
-    sum.sin += w * sin(p.psi[i]);
-    sum.cos += w * cos(p.psi[i]);
+    sum.sin += w * facing.sin;
+    sum.cos += w * facing.cos;
   }
   return sum;
 }
@@ -134,6 +137,7 @@ export function roadHeading(
   let weight = 0;
   let facingE = 0;
   let facingN = 0;
+  const facing = new Facing();
   for (let i = 0; i < p.size; i++) {
     if (p.offRoad[i] === 1) continue;
     if (square(p.e[i] - where.e) + square(p.n[i] - where.n) > square(where.radiusM)) continue;
@@ -142,9 +146,10 @@ export function roadHeading(
     if (p.offset[i] < where.nodeMarginM || p.offset[i] > endM) continue;
     if (!isStraightAround(s, i, edge, where)) continue;
     const w = p.w[i];
+    facing.turnTo(p.psi[i]);
     weight += w;
-    facingE += w * sin(p.psi[i]);
-    facingN += w * cos(p.psi[i]);
+    facingE += w * facing.sin;
+    facingN += w * facing.cos;
   }
   if (!(weight > 0)) return null;
   return {

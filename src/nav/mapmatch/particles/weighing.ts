@@ -1,6 +1,7 @@
 import { wrap } from '../../geo/angle';
-import { clamp, cos, exp, log, sin, square } from '../../geo/portableMath';
+import { clamp, exp, log, square } from '../../geo/portableMath';
 import type { FilterPrior } from './cloudStarts';
+import { Facing } from './facing';
 import type { FilterState } from './filterState';
 import { checkLostTurn } from './lostTurn';
 import { maybeResample } from './resampling';
@@ -28,10 +29,12 @@ export function weighByFix(s: FilterState, fix: FilterFix): boolean {
     : Math.sqrt(square(fix.sigmaM) + square(config.laneSigmaM));
   const outlier = fix.coarse ? config.coarseOutlier : 0;
   const leadM = s.car.speedMps * fix.lagS;
+  const facing = new Facing();
   let nearest = Number.POSITIVE_INFINITY;
   for (let i = 0; i < p.size; i++) {
-    const de = p.e[i] - leadM * sin(p.psi[i]) - fix.e;
-    const dn = p.n[i] - leadM * cos(p.psi[i]) - fix.n;
+    facing.turnTo(p.psi[i]);
+    const de = p.e[i] - leadM * facing.sin - fix.e;
+    const dn = p.n[i] - leadM * facing.cos - fix.n;
     const away = Math.sqrt(de * de + dn * dn);
     if (away < nearest) nearest = away;
     const counted = p.offRoad[i] === 1 ? away : Math.max(0, away - config.laneHalfWidthM);

@@ -25,7 +25,7 @@ export function normalize(p: Particles): void {
 
 /** All particles count alike. */
 export function evenOut(p: Particles): void {
-  p.order = null;
+  p.order = p.slots;
   p.logw.fill(-log(p.size));
   p.w.fill(1 / p.size);
 }
