@@ -10,14 +10,15 @@ for (let ring = 1; ring < RADII_M.length; ring++) RADII_M[ring] = RADII_M[ring -
 
 const OUTERMOST = RADII_M.length - 1;
 
-const weights = new Float64Array(RADII_M.length);
+/** Of each ring, and last of all beyond them. */
+const weights = new Float64Array(RADII_M.length + 1);
 
 /** A squared distance and its bits. All but the last twenty tell it to an eighth, which is finer than the rings. */
 const square = new Float32Array(1);
 const squareBits = new Uint32Array(square.buffer);
 const FINE_BITS = 20;
 
-/** The innermost ring for squared distances that begin with such bits. */
+/** The innermost ring for squared distances that begin with such bits; some of them lie in the next one. */
 const FIRST_RINGS = Uint8Array.from({ length: 2048 }, (_, coarseBits) => {
   squareBits[0] = coarseBits << FINE_BITS;
   // A little less, since a number may have been rounded up to these bits.
@@ -38,9 +39,9 @@ export function reachM(
     const dn = n[i] - north;
     const awayM = Math.sqrt(de * de + dn * dn);
     square[0] = de * de + dn * dn;
-    let ring = FIRST_RINGS[squareBits[0] >>> FINE_BITS];
-    while (RADII_M[ring] < awayM && ring < OUTERMOST) ring++;
-    weights[ring] += w[i];
+    const ring = FIRST_RINGS[squareBits[0] >>> FINE_BITS];
+    // No branch: which of the two rings it is, the processor would guess wrong half of the time.
+    weights[ring + Number(RADII_M[ring] < awayM)] += w[i];
   }
   let ring = 0;
   for (let sum = weights[0]; sum < SHARE && ring < OUTERMOST; sum += weights[ring]) ring++;
