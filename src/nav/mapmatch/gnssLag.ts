@@ -216,7 +216,5 @@ export function similarityResidual(a: ArrayLike<number>, b: ArrayLike<number>): 
 
 /** Removes the entries older than `tUs` from the front of a list in time order. */
 function dropBefore(list: { tUs: number }[], tUs: number): void {
-  let old = 0;
-  while (old < list.length && list[old].tUs < tUs) old += 1;
-  if (old > 0) list.splice(0, old);
+  while (list.length > 0 && list[0].tUs < tUs) list.shift();
 }
