@@ -42,38 +42,32 @@ export function byWeight(p: Particles): Int32Array {
   return p.order;
 }
 
-let keys = new Float64Array(0);
-let taken = new Int32Array(0);
+const BYTES = Float64Array.BYTES_PER_ELEMENT;
+
+/** For each value of a byte, the place of the next particle that has it. */
+const places = new Int32Array(256);
 
 /**
- * Particle indices by descending weight, equal ones by index. Sorting bare numbers and then looking up each
- * particle's place is several times faster than sorting indices with a comparator.
+ * Particle indices by descending weight, equal ones by index. They are sorted by one byte of their weights after the other,
+ * which is faster than comparing these. It works since no logarithm of a share is above 0: of such numbers, the lesser one has
+ * the greater bits.
  */
 export function heaviestFirst(logw: Float64Array, count: number): Int32Array {
-  const order = new Int32Array(count);
-  if (keys.length < count) {
-    keys = new Float64Array(count);
-    taken = new Int32Array(count);
-  }
-  for (let i = 0; i < count; i++) {
-    if (Number.isNaN(logw[i])) {
-      for (let k = 0; k < count; k++) order[k] = k;
-      return order.sort((a, b) => logw[b] - logw[a]);
+  const bytes = new Uint8Array(logw.buffer, logw.byteOffset, BYTES * count);
+  let order = new Int32Array(count);
+  let next = new Int32Array(count);
+  for (let i = 0; i < count; i++) order[i] = i;
+  for (let byte = 0; byte < BYTES; byte++) {
+    places.fill(0);
+    for (let i = 0; i < count; i++) places[bytes[BYTES * i + byte]]++;
+    let before = 0;
+    for (let value = 0; value < places.length; value++) {
+      const alike = places[value];
+      places[value] = before;
+      before += alike;
     }
-    keys[i] = -logw[i];
-  }
-  const sorted = keys.subarray(0, count).sort();
-  taken.fill(0, 0, count);
-  for (let i = 0; i < count; i++) {
-    const key = -logw[i];
-    let low = 0;
-    let high = count;
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (sorted[middle] < key) low = middle + 1;
-      else high = middle;
-    }
-    order[low + taken[low]++] = i;
+    for (let k = 0; k < count; k++) next[places[bytes[BYTES * order[k] + byte]]++] = order[k];
+    [order, next] = [next, order];
   }
   return order;
 }
