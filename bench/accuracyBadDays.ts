@@ -243,6 +243,9 @@ export const BAD_DAYS = {
   'true fixes, speed reads 12 % low in a known car': () => {
     return { drive: { car: { readsHigh: -0.12 } }, isKnown: true, ...SEEN };
   },
+  'true fixes, towed for 300 m': () => {
+    return { drive: { car: { carried: [{ fromM: 3000, toM: 3300 }] } }, ...SEEN };
+  },
   'true fixes in street canyons': () => {
     const reflected = { slowSigmaM: 9, slowS: 15, fastSigmaM: 2, accuracyM: 12, speedSigmaMps: 0.4 };
     return { drive: { satellites: reflected }, ...SEEN };

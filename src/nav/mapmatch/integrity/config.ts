@@ -82,6 +82,12 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   echoFixes: 5,
   /** Fixes that go so far while the car stands say that it is carried, by a ferry or a tow truck. */
   carriedM: 500,
+  /** They say so sooner when the phone has felt a drive for so long. */
+  towedM: 25,
+  towedS: 3,
+  /** Without that they may be true. No light is red for so long, but a ferry takes its time. */
+  ferriedM: 100,
+  ferriedUs: 120_000_000,
 
   /** Such a stream is back on a sure dead reckoning only within this many sigmas. */
   slipBackSigmas: 2,

@@ -16,6 +16,8 @@ interface FixOptions {
   slips?: boolean;
   /** Share of the latest fixes that lie on roads; null without a map. */
   roadShare?: number | null;
+  /** The phone feels a drive all the while. */
+  feelsDrive?: boolean;
 }
 
 /** A car that drives east, judged fix by fix. `offM` puts the fix so far north of the car. */
@@ -33,7 +35,14 @@ class Drive {
 
   fix(
     offM = 0,
-    { hAccM = 15, drSigmaM = 10, drOffM = 0, slips = false, roadShare = null }: FixOptions = {},
+    {
+      hAccM = 15,
+      drSigmaM = 10,
+      drOffM = 0,
+      slips = false,
+      roadShare = null,
+      feelsDrive = false,
+    }: FixOptions = {},
   ): IntegrityVerdict {
     const fix: NavFix = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, offM), hAccM, speedMps: 10 };
     const verdict = this.judge.check(fix, {
@@ -44,6 +53,7 @@ class Drive {
       slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10 } : null,
       roadShare,
       wholeRoadShare: roadShare,
+      phone: { turnedRad: 0, unknownTurnS: 0, drivenS: this.tS, stillForS: feelsDrive ? 0 : 1 },
     });
     if (verdict.verdict === 'ok') this.judge.onUsed(Math.abs(offM) < 40);
     return verdict;
@@ -209,13 +219,15 @@ describe('GnssIntegrity', () => {
     ['they lie on roads', { roadShare: 1 }, 0, 2],
     ['a town has roads nearly everywhere', { roadShare: 0.8 }, 0, 10],
     ['the car stood while they moved, as on a ferry', {}, 600, 1],
+    ['the ferry was a short one', {}, 200, 2],
+    ['the phone felt a tow truck', { feelsDrive: true }, 120, 0.2],
     ['there is no map', {}, 0, 10],
   ])('believes fixes that slipped away from the car again when %s', (_, options, carriedM, afterKm) => {
     const drive = new Drive();
     drive.fixes(30);
     drive.go(1).fix(60, { slips: true });
     drive.undoSlip();
-    for (let offM = 60; offM <= carriedM; offM += 5) drive.go(1, 0).fix(offM, options);
+    for (let offM = 60; offM <= carriedM; offM += 1) drive.go(1, 0).fix(offM, options);
     const verdicts = drive.fixes(1100, Math.max(60, carriedM), { drSigmaM: 40, ...options });
     const believed = words(verdicts).indexOf('ok');
     expect(believed / 100).toBeCloseTo(afterKm, 0);

@@ -2,6 +2,7 @@ import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
 import { clamp } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
+import { CarriedCar } from './carried';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { type Echo, EchoTest } from './echo';
 import type { Felt, FeltFix } from './feltFix';
@@ -10,7 +11,7 @@ import type { RoadBeside } from './leftRoad';
 import { PhoneWord } from './phoneWord';
 import { Proof } from './proof';
 import { FixQuality } from './quality';
-import { combinedSigma, leapt, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
+import { combinedSigma, outOfReach, reachM, type SeenFix, type TrackPoint } from './seenFix';
 import { type ShapeResult, ShapeTest } from './shape';
 import { StandingFixes } from './standing';
 
@@ -79,6 +80,8 @@ interface Episode {
   jumped: boolean;
   /** The dead reckoning began anew from the first fix, with a doubtful heading. */
   doubtful: boolean;
+  /** It was left behind by a car that was carried. */
+  carried: boolean;
   verify: Proof;
 }
 
@@ -108,12 +111,11 @@ export class GnssIntegrity {
   private readonly first: FirstKilometre;
   private readonly standing: StandingFixes;
   private readonly quality: FixQuality;
+  private readonly carried: CarriedCar;
   /** The latest fix began another stream than the ones before. */
   beganStream = false;
   private segment = 0;
   private lastSeen: SeenFix | null = null;
-  /** The first one since the car last moved. */
-  private stoodFrom: SeenFix | null = null;
   private lastTrusted: SeenFix | null = null;
   /** The odometer when such fixes began. */
   private trustedFromM = 0;
@@ -139,6 +141,7 @@ export class GnssIntegrity {
     this.first = new FirstKilometre(this.config);
     this.standing = new StandingFixes(this.config);
     this.quality = new FixQuality(this.config);
+    this.carried = new CarriedCar(this.config);
   }
 
   /** Time of the last good fix while trusted; absent before the first. */
@@ -166,6 +169,11 @@ export class GnssIntegrity {
     return this.episode?.verify.slipped === true;
   }
 
+  /** The car is carried while its wheels stand, or its adapter hangs at 0 km/h. */
+  get sawCarried(): boolean {
+    return this.episode?.carried === true;
+  }
+
   /** All fixes that were ever believed have been found to lie. */
   get believesNothing(): boolean {
     return this.episode?.kind === 'spoof' && this.lastTrusted === null && !this.vouched;
@@ -187,9 +195,7 @@ export class GnssIntegrity {
     if (!insideUkraine(fix)) return this.refuse(seen, fix, 'outside', 'outside Ukraine');
 
     // Only a car that tells its speed is known to stand.
-    if (!felt && this.episode && this.stoodFrom) {
-      if (haversineM(this.stoodFrom, seen) > this.config.carriedM) this.onCarried(this.episode);
-    }
+    if (!felt && this.episode) this.onCarried(this.episode, this.carried.isCarriedTo(seen, context.phone));
     const last = this.lastTrusted;
     const { episode } = this;
     // Which of two streams lied is not said yet, so after its jump the new one may prove itself.
@@ -272,12 +278,9 @@ export class GnssIntegrity {
   }
 
   /** Notes the fix and finds its segment. A late one belongs to the present segment and changes nothing. */
-  private see(
-    fix: NavFix,
-    { distanceM, unknownSpeedS, track }: IntegrityContext,
-    felt: FeltFix | null,
-  ): SeenFix {
+  private see(fix: NavFix, context: IntegrityContext, felt: FeltFix | null): SeenFix {
     const { tUs, lat, lon, hAccM } = fix;
+    const { distanceM, unknownSpeedS, track } = context;
     const { segment, lastSeen: previous, config } = this;
     const seen: SeenFix = {
       tUs,
@@ -295,7 +298,10 @@ export class GnssIntegrity {
     const aside = this.episode !== null && felt !== null && this.phone.isLeapTo(felt);
     const jumped = previous !== null && (aside || outOfReach(previous, seen, config));
     // Another stream begins, which has to prove itself anew.
-    if (jumped && this.episode) this.episode.verify = new Proof(distanceM, false, this.speedScale, config);
+    if (jumped && this.episode) {
+      this.episode.verify = new Proof(distanceM, false, this.speedScale, config);
+      this.episode.carried = false;
+    }
     if (!previous || tUs - previous.tUs > config.continuityUs || jumped) {
       this.segment += 1;
       seen.segment = this.segment;
@@ -303,24 +309,21 @@ export class GnssIntegrity {
       this.phone.restart();
     }
     this.lastSeen = seen;
-    if (
-      !this.stoodFrom ||
-      distanceM > this.stoodFrom.distanceM ||
-      (previous && leapt(previous, seen, config))
-    ) {
-      this.stoodFrom = seen;
-    }
+    this.carried.note(seen, previous, this.episode === null, context.phone);
     return seen;
   }
 
   /** The car stands on something that moves, so it is not where it was, and its fixes never slipped away. */
-  private onCarried(episode: Episode): void {
+  private onCarried(episode: Episode, isCarried: 'surely' | 'maybe' | 'no'): void {
+    if (isCarried === 'no') return;
     this.vouched ||= this.trustedForM >= this.config.vouchedM;
     this.lastTrusted = null;
     this.trustedBefore = null;
     episode.verify.slipped = false;
     episode.jumped = false;
+    if (isCarried === 'maybe') return;
     episode.drConfirmed = false;
+    episode.carried = this.carried.isFollowed;
   }
 
   /** Without an episode a fix is believed, unless it ends a gap far from everywhere the car may be. */
@@ -341,6 +344,7 @@ export class GnssIntegrity {
       slippedM: 0,
       jumped: false,
       doubtful: false,
+      carried: false,
       verify: new Proof(distanceM, false, this.speedScale, this.config),
     };
     this.noteRefused(seen, fix);
@@ -500,6 +504,7 @@ export class GnssIntegrity {
         slippedM: 0,
         jumped,
         doubtful: false,
+        carried: false,
         verify,
       };
     }

@@ -27,7 +27,8 @@ export class StandingFixes {
   }
 }
 
-function shakenS({ drivenS, unknownTurnS }: Felt): number {
+/** For how long the phone has felt a drive. */
+export function shakenS({ drivenS, unknownTurnS }: Felt): number {
   return drivenS - unknownTurnS;
 }
 

@@ -69,6 +69,13 @@ describe('before there is a heading', () => {
     expect(car.missM).toBeLessThan(1);
   });
 
+  it('follows fixes away from a place where the adapter hangs at 0 km/h', () => {
+    const car = new SteadyCar();
+    car.drive(1, { kph: 0 }).fix(0, 0, { ...SAT, speedMps: 0 });
+    for (let s = 0; s < 20; s++) car.drive(1, { kph: 9, reads: 0 }).fix(0, 0, { speedMps: 2.5 });
+    expect(car.missM).toBeLessThan(25);
+  });
+
   it.each([
     ['no radius', { hAccM: 0 }],
     ['a radius of a province', { hAccM: 2001 }],
@@ -312,4 +319,20 @@ describe('a stored pose', () => {
     car.drive(1, { kph: 0 }).fix(200, 0, kind);
     expect(car.startFromPose({ posSigmaM: 20 })).toBe(taken);
   });
+});
+
+it('tells how far a tow truck may have carried the car, and believes the fixes again after a kilometre', () => {
+  const car = new SteadyCar();
+  car.phone.tremor = 0.5;
+  const driveWithFixes = (seconds: number, reads?: number) => {
+    for (let s = 0; s < seconds; s++) {
+      car.drive(1, { reads }).fix(0, 0, { ...SAT, courseRad: car.psi, courseAccRad: 0.05 });
+    }
+  };
+  driveWithFixes(180);
+  driveWithFixes(30, 0);
+  expect(car.missM).toBeGreaterThan(200);
+  expect(car.nav.estimate()!.accuracyM).toBeGreaterThan(car.missM);
+  driveWithFixes(110);
+  expect(car.missM).toBeLessThan(5);
 });

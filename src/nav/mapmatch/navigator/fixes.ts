@@ -2,6 +2,7 @@ import { rad } from '../../geo/angle';
 import { insideUkraine } from '../../geo/border';
 import { LocalFrame } from '../../geo/frame';
 import { haversineM } from '../../geo/geodesy';
+import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import type { IntegrityVerdict } from '../integrity/judge';
 import { isSatelliteFix } from '../integrity/satellite';
@@ -19,6 +20,8 @@ import { placementAt } from './placement';
 import { watchCourse } from './poorGyro';
 
 const MIN_COURSE_SIGMA_RAD = rad(3);
+/** Who is so far from the anchor has left it. */
+const ELSEWHERE_SIGMAS = 4;
 
 /** Takes a satellite, Wi-Fi or cell fix, and tells what became of it. */
 export function onFix(s: NavState, reported: NavFix): FixOutcome {
@@ -109,10 +112,16 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
   const { anchor } = s;
   // How far a silent car has come since, only the next fix tells.
   const unknownSince = sat && !freshSpeed(s, fix.tUs);
+  // An adapter may hang at 0 km/h while the car drives on.
+  const isElsewhere =
+    sat &&
+    anchor &&
+    haversineM(anchor.coord, fix) > ELSEWHERE_SIGMAS * hypot(anchor.sigma, sigma) + anchor.distanceM;
   if (
     !anchor ||
     anchor.blind ||
     unknownSince ||
+    isElsewhere ||
     SQRT_68 * sigma < SQRT_68 * anchor.sigma + anchor.distanceM
   ) {
     anchorAt(s, new Anchor({ coord: fix, sigma, sat }, s.lastTUs));

@@ -10,7 +10,7 @@ import type { RoadSearch } from '../particles/queries';
 import { fallBackTo, holdBy } from './carPlace';
 import type { Slip } from './filterCopies';
 import { startMapMatch, stopMapMatch } from './mapMatching';
-import { askMatcher } from './matcher';
+import { askMatcher, isMatching } from './matcher';
 import { SQRT_68 } from './navConfig';
 import type { FixOutcome } from './navRecords';
 import type { NavState } from './navState';
@@ -117,7 +117,16 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   else if (verdict.verdict === 'shape' && !distrusts && !hypotheses)
     s.filter?.ekf.inflatePosition(UNNOTICED_M);
   if (verdict.verdict !== 'ok' && !hypotheses) growAnchor(s, fix.tUs);
+  if (integrity.sawCarried) reachTo(s, place);
   return { verdict, where: hypotheses ? { errorM: Math.min(...hypotheses.map(h => h.distanceM)) } : {} };
+}
+
+/** A car that was carried may be where the fixes have it, though they are not believed yet. */
+function reachTo(s: NavState, place: Place): void {
+  const reckoned = byFilter(s, place);
+  if (!reckoned || reckoned.distanceM <= reckoned.sigmaM) return;
+  s.filter!.ekf.inflatePosition(reckoned.distanceM);
+  if (isMatching(s)) startMapMatch(s);
 }
 
 /** A car that tells nothing has left its anchor as fast as usual, unless the driver put it there. */

@@ -14,12 +14,19 @@ export const DEFAULT_CAR = {
   readsHigh: 0,
   /** Share by which the wheels read more than the standard answer, when they take turns. */
   wheelsReadMore: 0.03,
+  /** Where along its way the car is moved with standing wheels, by a ferry or a tow truck; or its adapter hangs at 0 km/h. */
+  carried: [] as readonly Stretch[],
   /** How long the answer is old when it comes, s. */
   lagS: 0.15,
   trackWidthM: 1.55,
   /** Difference between the two rear tyres. */
   tyreSigma: 0.001,
 };
+
+interface Stretch {
+  fromM: number;
+  toM: number;
+}
 
 const TURN_US = 180_000_000;
 
@@ -49,12 +56,14 @@ export function carReadings(motion: TrueMotion, options: CarOptions, random: Rng
 /** `roundUp`: the fraction of a km/h from which the car reports the next whole one. */
 function obdReadings(
   motion: TrueMotion,
-  { lagS }: CarOptions,
+  { lagS, carried }: CarOptions,
   { scale, roundUp }: { scale: number; roundUp: number },
 ): CarReadings {
   const speeds: NavSpeed[] = [];
   for (let i = RATE_HZ / 2; i < motion.e.length; i += RATE_HZ / 2) {
-    const then = motion.speedMps[Math.max(0, i - Math.round(lagS * RATE_HZ))];
+    const thenM = motion.alongM[i];
+    const isCarried = carried.some(({ fromM, toM }) => thenM > fromM && thenM < toM);
+    const then = isCarried ? 0 : motion.speedMps[Math.max(0, i - Math.round(lagS * RATE_HZ))];
     // The standard answer has no sign: a reversing car reads like one that drives on.
     const rawKph = then === 0 ? 0 : Math.floor(Math.abs(then) * scale * 3.6 + 1 - roundUp);
     speeds.push({ tUs: timeOf(motion, i), speedMps: rawKph / 3.6, rawKph });

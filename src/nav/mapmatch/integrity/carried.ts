@@ -1,0 +1,43 @@
+import { haversineM } from '../../geo/geodesy';
+import type { IntegrityConfig } from './config';
+import type { Felt } from './feltFix';
+import { leapt, type SeenFix } from './seenFix';
+import { shakenS } from './standing';
+
+/** Finds out that a car is carried while its wheels stand, by a ferry or a tow truck; or that it drives, and its adapter hangs at 0 km/h. */
+export class CarriedCar {
+  /** The fixes were believed when the car began to stand, and have not leapt since. */
+  isFollowed = false;
+  /** The first fix since the car last moved. */
+  private from: SeenFix | null = null;
+  /** The first one since the phone last lay still, too, and for how long that had felt a drive by then. */
+  private stirred: { fix: SeenFix; shakenS: number } | null = null;
+
+  constructor(private readonly config: IntegrityConfig) {}
+
+  /** Takes the next fix. `previous` is the one before it, `believed` whether such fixes are. */
+  note(fix: SeenFix, previous: SeenFix | null, believed: boolean, felt: Felt | undefined): void {
+    const { from, config } = this;
+    const leaps = previous !== null && leapt(previous, fix, config);
+    const moved = !from || fix.distanceM > from.distanceM;
+    if (moved || leaps) {
+      this.from = fix;
+      this.isFollowed = believed && !leaps;
+    }
+    if (!felt) this.stirred = null;
+    else if (moved || leaps || felt.stillForS > 0) this.stirred = { fix, shakenS: shakenS(felt) };
+  }
+
+  /** "maybe": a patient spoofer could have led the fixes so far from a standing car. */
+  isCarriedTo(fix: SeenFix, felt: Felt | undefined): 'surely' | 'maybe' | 'no' {
+    const { from, stirred, isFollowed } = this;
+    const { carriedM, towedM, towedS, ferriedM, ferriedUs } = this.config;
+    if (!from) return 'no';
+    const awayM = haversineM(from, fix);
+    if (awayM > carriedM) return 'surely';
+    if (!isFollowed) return 'no';
+    const feltS = felt && stirred ? shakenS(felt) - stirred.shakenS : 0;
+    if (feltS >= towedS && haversineM(stirred!.fix, fix) > towedM) return 'surely';
+    return awayM > ferriedM && fix.tUs - from.tUs >= ferriedUs ? 'maybe' : 'no';
+  }
+}
