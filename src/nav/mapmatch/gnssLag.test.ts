@@ -11,21 +11,30 @@ interface Drive {
   hAccM?: number;
 }
 
-/** A car weaving through town at 12 m/s, with fixes that come late. The track has a scale and a rotation of its own. */
+/** How old the car's speed is when it comes. */
+const SPEED_LATE_S = 0.35;
+const speedAt = (s: number) => 12 + 6 * Math.sin(s / 5);
+
+/** A car weaving through town, with fixes that come late. The track has a scale and a rotation of its own. */
 function drive({ seconds, lagS, turnRate = 0.15, hAccM = 5 }: Drive): GnssLagEstimator {
   const estimator = new GnssLagEstimator();
   const path: [number, number][] = [];
   let [e, n, psi] = [0, 0, 2];
+  const track = { e: 0, n: 0, psi: 0 };
   for (let tick = 0; tick <= seconds * 20; tick++) {
     path.push([e, n]);
-    estimator.onTrack(tick * 50_000, -0.97 * n, 0.97 * e, psi - Math.PI / 2, 12);
+    const told = 0.97 * speedAt(tick / 20 - SPEED_LATE_S);
+    track.psi = psi - Math.PI / 2;
+    estimator.onTrack(tick * 50_000, track, told);
+    track.e += told * Math.sin(track.psi) * 0.05;
+    track.n += told * Math.cos(track.psi) * 0.05;
     if (tick % 20 === 0 && tick >= 40) {
       const [oldE, oldN] = path[Math.round(tick - lagS * 20)];
       estimator.onFix(tick * 50_000, frame.toCoordinate(oldE, oldN), hAccM, true);
     }
     psi += turnRate * Math.sin(tick / 160) * 0.05;
-    e += 12 * Math.sin(psi) * 0.05;
-    n += 12 * Math.cos(psi) * 0.05;
+    e += speedAt(tick / 20) * Math.sin(psi) * 0.05;
+    n += speedAt(tick / 20) * Math.cos(psi) * 0.05;
   }
   return estimator;
 }

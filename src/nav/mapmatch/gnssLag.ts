@@ -1,5 +1,7 @@
 import { wrapAngle } from '../geo/angle';
 import { type LatLon, LocalFrame } from '../geo/frame';
+import { cos, sin } from '../geo/portableMath';
+import type { Pose } from './navigator/relativeTrack';
 
 export const DEFAULT_GNSS_LAG_CONFIG = {
   // The grid of lags that are tried, in seconds.
@@ -32,6 +34,7 @@ interface TrackPoint {
   n: number;
   psi: number;
   speed: number;
+  speedUs: number;
 }
 
 interface TimedFix {
@@ -40,6 +43,8 @@ interface TimedFix {
 }
 
 const SECOND_US = 1_000_000;
+/** The car's speed is so much older than the heading beside it: it was on its way, and holds until the next reading. */
+const SPEED_LATE_US = { obd: 350_000, can: 150_000 };
 const MIN_TRACK_STEP_US = 100_000;
 /** Track and fixes are kept this much longer than a window can reach. */
 const SPARE_S = 2;
@@ -70,10 +75,10 @@ export class GnssLagEstimator {
   }
 
   /** A point of the relative track, of any origin and rotation. */
-  onTrack(tUs: number, e: number, n: number, psi: number, speed: number): void {
+  onTrack(tUs: number, { e, n, psi }: Pose, speed: number, source: 'obd' | 'can' = 'obd'): void {
     const last = this.track.at(-1);
     if (last && tUs - last.tUs < MIN_TRACK_STEP_US) return;
-    this.track.push({ tUs, e, n, psi, speed });
+    this.track.push({ tUs, e, n, psi, speed, speedUs: tUs - SPEED_LATE_US[source] });
     const horizonUs = tUs - (this.config.windowS + this.config.maxLagS + SPARE_S) * SECOND_US;
     dropBefore(this.track, horizonUs);
     dropBefore(this.fixes, horizonUs);
@@ -126,12 +131,13 @@ export class GnssLagEstimator {
     const fixes = this.fixes.filter(fix => fix.tUs >= startUs && fix.tUs < endUs);
     if (fixes.length < this.config.minFixes || !this.tells(fixes)) return;
 
+    const track = withSpeedsInTime(this.track);
     const frame = new LocalFrame(fixes[0].coord);
     const world = fixes.flatMap(fix => frame.toEnu(fix.coord));
     const driven = new Float64Array(world.length);
     this.lags.forEach((lagS, i) => {
       fixes.forEach((fix, k) => {
-        const at = this.trackAt(fix.tUs - lagS * SECOND_US)!;
+        const at = pointAt(track, fix.tUs - lagS * SECOND_US)!;
         driven[2 * k] = at.e;
         driven[2 * k + 1] = at.n;
       });
@@ -150,8 +156,8 @@ export class GnssLagEstimator {
     let greatest = 0;
     let turned = 0;
     for (const { tUs } of fixes) {
-      const latest = this.trackAt(tUs - minLagS * SECOND_US);
-      if (!latest || !this.trackAt(tUs - maxLagS * SECOND_US)) return false;
+      const latest = pointAt(this.track, tUs - minLagS * SECOND_US);
+      if (!latest || !pointAt(this.track, tUs - maxLagS * SECOND_US)) return false;
       if (latest.speed < minSpeedMps) return false;
       if (heading !== null) turned += wrapAngle(latest.psi - heading);
       heading = latest.psi;
@@ -160,28 +166,42 @@ export class GnssLagEstimator {
     }
     return greatest - least >= minTurnRad;
   }
+}
 
-  private trackAt(tUs: number): TrackPoint | null {
-    const { track } = this;
-    if (track.length === 0 || tUs < track[0].tUs || tUs > track[track.length - 1].tUs) return null;
-    let low = 0;
-    let high = track.length - 1;
-    while (high - low > 1) {
-      const middle = (low + high) >> 1;
-      if (track[middle].tUs <= tUs) low = middle;
-      else high = middle;
-    }
-    const a = track[low];
-    const b = track[high];
-    const f = (tUs - a.tUs) / Math.max(1, b.tUs - a.tUs);
-    return {
-      tUs,
-      e: a.e + f * (b.e - a.e),
-      n: a.n + f * (b.n - a.n),
-      psi: a.psi,
-      speed: a.speed + f * (b.speed - a.speed),
-    };
+function pointAt(track: readonly TrackPoint[], tUs: number): TrackPoint | null {
+  if (track.length === 0 || tUs < track[0].tUs || tUs > track[track.length - 1].tUs) return null;
+  let low = 0;
+  let high = track.length - 1;
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (track[middle].tUs <= tUs) low = middle;
+    else high = middle;
   }
+  const a = track[low];
+  const b = track[high];
+  const f = (tUs - a.tUs) / Math.max(1, b.tUs - a.tUs);
+  return {
+    tUs,
+    e: a.e + f * (b.e - a.e),
+    n: a.n + f * (b.n - a.n),
+    psi: a.psi,
+    speed: a.speed + f * (b.speed - a.speed),
+    speedUs: a.speedUs,
+  };
+}
+
+/** The same way with each speed at the time when the car had it. Otherwise every braking would tell of too small a lag. */
+function withSpeedsInTime(track: readonly TrackPoint[]): TrackPoint[] {
+  let { e, n } = track[0];
+  let later = 0;
+  return track.map((point, i) => {
+    const before = track[Math.max(0, i - 1)];
+    while (later < track.length - 1 && track[later].speedUs < before.tUs) later += 1;
+    const halfM = (track[later].speed * (point.tUs - before.tUs)) / SECOND_US / 2;
+    e += halfM * (sin(before.psi) + sin(point.psi));
+    n += halfM * (cos(before.psi) + cos(point.psi));
+    return { ...point, e, n };
+  });
 }
 
 /**

@@ -98,13 +98,13 @@ function count(s: NavState, { dtS, speedMps, speedKnown, yawRate }: Step): void 
   stats.obdDistanceM += Math.abs(speedMps) * dtS;
 }
 
-function moveTrack({ track, lag, alignment }: NavState, step: Step): void {
+function moveTrack({ track, lag, alignment, lastSpeed }: NavState, step: Step): void {
   track.move(step);
   if (track.isBroken) {
     alignment.restart();
     lag.breakTrack();
   } else {
-    lag.onTrack(step.tUs, track.e, track.n, track.psi, step.speedMps);
+    lag.onTrack(step.tUs, track, step.speedMps, lastSpeed?.source);
   }
 }
 

@@ -1,10 +1,14 @@
 import { compassAngle } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
+import { hypot } from '../../geo/portableMath';
 import { isAtOffRoadSpot } from './mapMatching';
 import { askMatcher } from './matcher';
-import { SQRT_68 } from './navConfig';
+import { DEFAULT_NAV_CONFIG, SQRT_68 } from './navConfig';
 import type { AnchoredEstimate, DrEstimate, NavigatorEstimate } from './navRecords';
 import { freshSpeed, type NavState } from './navState';
+
+/** Phones differ by so much in how late their fixes are. */
+const LAG_SIGMA_S = 0.5;
 
 /** Where the car is, as well as is known. */
 export function estimate(s: NavState): NavigatorEstimate | null {
@@ -32,7 +36,7 @@ function drEstimate(s: NavState, tUs: number, frame: LocalFrame): DrEstimate {
     mode: 'dr',
     lat,
     lon,
-    accuracyM: SQRT_68 * Math.max(ekf.positionSigma, s.satellites.sigmaM),
+    accuracyM: SQRT_68 * hypot(Math.max(ekf.positionSigma, s.satellites.sigmaM), behindM(s, ekf.speed)),
     headingRad: compassAngle(ekf.psi),
     headingSigmaRad: ekf.psiSigma,
     speedMps: Math.max(0, ekf.speed),
@@ -43,6 +47,12 @@ function drEstimate(s: NavState, tUs: number, frame: LocalFrame): DrEstimate {
   if (mapMatch?.state === 'offroad' && isAtOffRoadSpot(s)) out.parkedOffRoad = true;
   if (s.driverSaidAtM !== null) out.sinceDriverM = s.stats.obdDistanceM - s.driverSaidAtM;
   return out;
+}
+
+/** How far behind the car its fixes may lie while nothing has taught yet how late they are. */
+function behindM({ lag, config }: NavState, speedMps: number): number {
+  const isKnown = lag.estimate() !== null || config.gnssLagS !== DEFAULT_NAV_CONFIG.gnssLagS;
+  return isKnown ? 0 : LAG_SIGMA_S * speedMps;
 }
 
 /** The heaviest particles as latitude, longitude, weight, and 1 when off the roads. */

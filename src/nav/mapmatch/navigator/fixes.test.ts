@@ -321,6 +321,18 @@ describe('a stored pose', () => {
   });
 });
 
+it.each([
+  ['nobody has learnt how late they are', {}, true],
+  ['it is known', { gnssLagS: 0.8 }, false],
+])('allows for the late fixes of a fast car while %s', (_, config, wide) => {
+  const car = new SteadyCar(config).drive(20, { kph: 108 });
+  const late = { speedMps: 30, courseRad: 0, courseAccRad: 0.05 };
+  car.fix(0, -24, late);
+  car.drive(1, { kph: 108 }).fix(0, -24, late);
+  expect(car.missM > 20).toBe(wide);
+  expect(car.nav.estimate()!.accuracyM > 20).toBe(wide);
+});
+
 it('tells how far a tow truck may have carried the car, and believes the fixes again after a kilometre', () => {
   const car = new SteadyCar();
   car.phone.tremor = 0.5;
