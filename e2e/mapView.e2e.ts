@@ -228,3 +228,19 @@ it('keeps its size and its place behind another screen', async () => {
   expect(new Set(widths)).toEqual(new Set([1280]));
   expect(await page.evaluate(() => stage.map.toMap(0, 0))).toEqual(before);
 });
+
+it('shows where the car has come to behind another screen, though it stands by now', async () => {
+  const middle = () => page.evaluate(() => stage.map.toMap(640, 360));
+  const feed = (lat: number) =>
+    page.evaluate(lat => stage.map.feedUserLocation(lat, 3, 90, 0, 5, 0, 0, Number.NaN), lat);
+  await page.evaluate(() => stage.map.setUserLocationSource('app', { x: 0.5, y: 0.5 }, stage.puck));
+  await feed(2);
+  await page.evaluate(() => stage.show({ camera: { tracking: 'plain', zoom: 16, durationMs: 50 } }));
+  await expect.poll(middle).toEqual({ lat: expect.closeTo(2, 6), lon: expect.closeTo(3, 6) });
+  await page.evaluate(() => stage.show({ covered: true }));
+  await drawn();
+  await feed(2.01);
+  await drawn();
+  await page.evaluate(() => stage.show({ covered: false }));
+  await expect.poll(middle).toEqual({ lat: expect.closeTo(2.01, 6), lon: expect.closeTo(3, 6) });
+});

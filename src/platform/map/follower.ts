@@ -36,6 +36,8 @@ export interface Follower {
   track(tracking: Tracking | null): void;
   /** Lets another movement go first, until the returned function is called. */
   hold(): Unsubscribe;
+  /** The map is seen again: the car may have driven on meanwhile, and stand. */
+  wake(): void;
   remove(): void;
 }
 
@@ -185,6 +187,7 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
       wake();
     },
     hold,
+    wake,
     remove() {
       page.cancelAnimationFrame(request);
       clearTimeout(rest);

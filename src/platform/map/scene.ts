@@ -51,7 +51,7 @@ export function createScene(
   );
   listenForPresses(map, pressables, listeners);
   tellRegion(map, listeners);
-  const resizes = followSize(map);
+  const resizes = followSize(map, follower);
   watchGraphics(map, overlays);
 
   return {
@@ -128,7 +128,7 @@ function layOut(map: MapLibreMap): void {
  * Behind another screen the page gives the map no size: it keeps its last one. Whoever moves it goes by that, since the page
  * would have to be laid out in the middle of a frame to tell.
  */
-function followSize(map: SteppedMap): ResizeObserver {
+function followSize(map: SteppedMap, follower: Follower): ResizeObserver {
   const container = map.getContainer();
   const sizeNow = () => [container.clientWidth, container.clientHeight];
   let size = sizeNow();
@@ -136,7 +136,9 @@ function followSize(map: SteppedMap): ResizeObserver {
   const observer = new ResizeObserver(() => {
     const next = sizeNow();
     map.isCovered = next.includes(0);
-    if (map.isCovered || String(next) === String(size)) return;
+    if (map.isCovered) return;
+    follower.wake();
+    if (String(next) === String(size)) return;
     size = next;
     map.resize();
     // Resizing clears the picture; waiting for the next frame would let it flash.
