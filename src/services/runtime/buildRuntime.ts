@@ -328,7 +328,9 @@ function reportEvents(link: VehicleLinkCore, recorder: TripRecorder): void {
   link.onLinkEvent(linkReporter(link));
   vehicleLink.addListener('onBluetoothState', ({ state }) => {
     reports.breadcrumb({ category: 'bluetooth', message: state });
-    if (state === 'poweredOn') tryAutoConnect();
+    if (state !== 'poweredOn') return;
+    link.onBluetoothBack();
+    tryAutoConnect();
   });
   recorder.events.on(message => {
     reports.breadcrumb({ category: 'trip-recorder', message });

@@ -228,6 +228,14 @@ test('Bluetooth that is off is told in mid-drive and at the start, and the car i
   adapters.get('A')!.dropLink();
   await time.run(300_000);
   expect(link.getSnapshot()).toMatchObject({ link: 'reconnecting', error: { code: 'bluetooth-off' } });
+  // The adapter is away by now: nobody is to think that it is still the phone's fault.
+  for (const id of ['A', 'B']) faults.set(id, new Error('out of range'));
+  link.onBluetoothBack();
+  await time.run(60_000);
+  expect(link.getSnapshot()).toMatchObject({ link: 'reconnecting', error: null });
+  switchOff();
+  await time.run(60_000);
+
   // With the ignition off by now, nothing else would take the word back.
   adapters.get('A')!.setVehicle({ ignition: false });
   faults.clear();

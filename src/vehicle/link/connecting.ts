@@ -99,6 +99,12 @@ export class Connecting {
     feed.update({ lastSpeed: standing, speedFromCan: false });
   }
 
+  /** The reconnection goes on by itself, but with an adapter out of reach it would say for long that Bluetooth is off. */
+  onBluetoothBack(): void {
+    const { link, error } = this.deps.feed.snapshot;
+    if (link === 'reconnecting' && error && isBluetoothTrouble(error)) this.deps.feed.update({ error: null });
+  }
+
   onLinkLost(gen: number, reason: string): void {
     const { feed, line } = this.deps;
     if (gen !== line.gen) return;

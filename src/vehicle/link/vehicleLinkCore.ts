@@ -150,6 +150,11 @@ export class VehicleLinkCore {
     return this.connecting.disconnect();
   }
 
+  /** The phone's Bluetooth is on again. */
+  onBluetoothBack(): void {
+    this.connecting.onBluetoothBack();
+  }
+
   async send(command: string, options?: { timeoutMs?: number }): Promise<ExchangeRecord> {
     return this.openRun().session.send(command, options);
   }
