@@ -15,15 +15,7 @@ test.each([
   ['has sensors that measure nothing', 0, 0, null],
 ] as const)('a phone that %s is not felt to drive', (_, shakingMS2, turningRads, doing) => {
   const felt = new PhoneMotion();
-  for (let tUs = 0; tUs <= 30e6; tUs += 1e4) {
-    const wave = Math.SQRT2 * Math.sin(tUs / 7e4);
-    felt.push({
-      tUs,
-      gyro: [turningRads * wave, 0, 0],
-      gravity: [0, 0, -9.81],
-      userAccel: [0, 0, shakingMS2 * wave],
-    });
-  }
+  shake(felt, { untilS: 30, shakingMS2, turningRads });
   expect(felt.totals).toEqual({
     stillS: 0,
     carriedS: 0,
@@ -35,3 +27,32 @@ test.each([
   expect(felt.until(50e6).drivenS).toBeCloseTo(20, 0);
   expect(felt.stillForS(50e6)).toBe(0);
 });
+
+test('a car whose old engine idles is soon known to stand', () => {
+  const felt = new PhoneMotion();
+  const isOnRoad = (untilS: number, shakingMS2: number) => {
+    shake(felt, { fromS: untilS - 8, untilS, shakingMS2 });
+    return felt.isOnRoad;
+  };
+  expect([isOnRoad(8, 0.6), isOnRoad(16, 0.3), isOnRoad(24, 0.3)]).toEqual([true, true, false]);
+});
+
+function shake(
+  felt: PhoneMotion,
+  {
+    fromS = 0,
+    untilS,
+    shakingMS2,
+    turningRads = 0,
+  }: { fromS?: number; untilS: number; shakingMS2: number; turningRads?: number },
+): void {
+  for (let tUs = 1e6 * fromS; tUs <= 1e6 * untilS; tUs += 1e4) {
+    const wave = Math.SQRT2 * Math.sin(tUs / 7e4);
+    felt.push({
+      tUs,
+      gyro: [turningRads * wave, 0, 0],
+      gravity: [0, 0, -9.81],
+      userAccel: [0, 0, shakingMS2 * wave],
+    });
+  }
+}

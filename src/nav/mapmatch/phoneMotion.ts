@@ -10,6 +10,8 @@ const DEAD_MS2 = 0.001;
 /** Only hands and legs turn a phone so much, rad/s RMS. */
 const CARRIED_RADS = 0.3;
 const WINDOW_S = 1;
+/** No road is smooth for so long. */
+const LONGEST_SMOOTH_S = 10;
 
 /** How long the phone has been doing what, in seconds since the service began. */
 export interface MotionTotals {
@@ -25,14 +27,18 @@ export interface MotionTotals {
 /** What the phone's own motion sensors tell of a car that tells nothing. */
 export class PhoneMotion {
   readonly totals: MotionTotals = { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 };
-  /** It has felt a road and not lain still since. A turn feels like a hand. */
-  isOnRoad = false;
   /** Null on a device that never measured any motion: its totals stay 0. */
   private lastUs: number | null = null;
   private quietS = 0;
+  private smoothS = Number.POSITIVE_INFINITY;
   private seconds = 0;
   private accelSquares = 0;
   private gyroSquares = 0;
+
+  /** It has felt a road a moment ago and not lain still since. A turn feels like a hand. */
+  get isOnRoad(): boolean {
+    return this.smoothS < LONGEST_SMOOTH_S;
+  }
 
   push({ tUs, userAccel, gyro }: ImuSample): void {
     const dtS = this.lastUs === null ? 0 : (tUs - this.lastUs) / 1e6;
@@ -78,10 +84,12 @@ export class PhoneMotion {
       totals.carriedS += seconds;
     } else if (isStill) {
       totals.stillS += seconds;
-      this.isOnRoad = false;
+      this.smoothS = Number.POSITIVE_INFINITY;
     } else if (accelMS2 > ROAD_MS2) {
       totals.drivenS += seconds;
-      this.isOnRoad = true;
+      this.smoothS = 0;
+    } else {
+      this.smoothS += seconds;
     }
     this.quietS = isStill ? this.quietS + seconds : 0;
   }
