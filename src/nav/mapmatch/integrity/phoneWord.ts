@@ -1,6 +1,7 @@
 import { haversineM } from '../../geo/geodesy';
 import { clamp } from '../../geo/portableMath';
 import type { IntegrityConfig } from './config';
+import type { Case, Objection } from './evidence';
 import type { FeltFix } from './feltFix';
 import type { RoadBeside } from './leftRoad';
 import { PhoneTrial } from './phoneTrial';
@@ -54,16 +55,21 @@ export class PhoneWord {
     return this.trial.isLeapTo(fix);
   }
 
+  /** `trustedForM`: how far the car had driven with fixes that were believed. */
+  against({ felt, known }: Case, trustedForM: number): Objection | null {
+    if (!felt || !this.refutes(known.latestRoadShare ?? null)) return null;
+    // Their proof begins anew.
+    this.trial.agreedS = 0;
+    const objection: Objection = { verdict: 'shape', detail: 'the fixes move otherwise than the phone' };
+    // Who was led away after a long true way was there until a moment ago.
+    return this.vouches(trustedForM) ? objection : { ...objection, refutesStream: true };
+  }
+
   /** Whether the fixes move otherwise than the phone, of which such a share lie on roads. */
-  refutes(roadShare: number | null): boolean {
+  private refutes(roadShare: number | null): boolean {
     if (roadShare === null) return this.trial.refutes('unknown');
     if (this.isOffRoads(roadShare)) return this.trial.refutes('off roads');
     return this.trial.refutes(this.areOnRoads(roadShare) ? 'on roads' : 'unknown');
-  }
-
-  /** The proof of refused fixes begins anew. */
-  refuted(): void {
-    this.trial.agreedS = 0;
   }
 
   /** Nothing vouches for the fixes that were believed any more. */
@@ -94,7 +100,7 @@ export class PhoneWord {
   }
 
   /** Whether phone and car together have vouched long enough for the fixes that were believed. */
-  vouches(trustedForM: number): boolean {
+  private vouches(trustedForM: number): boolean {
     return this.vouchedForS(trustedForM) >= this.config.vouchedS;
   }
 

@@ -25,6 +25,9 @@ export interface SeenFix extends LatLon {
   segment: number;
 }
 
+/** Where the car is by another word than that of satellites. */
+export type KnownPlace = Omit<SeenFix, 'track' | 'segment'>;
+
 /** The farthest that the car can have come from one fix to another, errors of both included. */
 export function reachM(from: SeenFix, to: SeenFix, config: IntegrityConfig): number {
   const drivenM = Math.max(0, to.distanceM - from.distanceM);

@@ -16,6 +16,8 @@ export interface ShapeResult {
  * of the car's track may be unknown.
  */
 export class ShapeTest {
+  /** The latest fix moved as far as the car did. */
+  hasPassed = false;
   private recent: SeenFix[] = [];
 
   constructor(private readonly config: IntegrityConfig) {}
@@ -24,6 +26,7 @@ export class ShapeTest {
   compare(fix: SeenFix): ShapeResult | null {
     this.recent = this.recent.filter(old => fix.tUs - old.tUs <= this.config.shapeWindowUs);
     const result = this.compareWithRecent(fix);
+    this.hasPassed = result?.passed === true;
     if (result && !result.passed) this.recent = [];
     this.recent.push(fix);
     return result;

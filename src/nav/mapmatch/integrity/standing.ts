@@ -3,6 +3,7 @@ import { LocalFrame } from '../../geo/frame';
 import { haversineM } from '../../geo/geodesy';
 import { atan2, hypot } from '../../geo/portableMath';
 import type { IntegrityConfig } from './config';
+import type { Case, Objection } from './evidence';
 import { type Felt, type FeltFix, secondsBetween } from './feltFix';
 import type { SeenFix } from './seenFix';
 import { UNFELT } from './straights';
@@ -14,7 +15,17 @@ export class StandingFixes {
 
   constructor(private readonly config: IntegrityConfig) {}
 
-  areFalse(fix: SeenFix, felt: Felt): boolean {
+  against({ seen, felt }: Case): Objection | null {
+    if (!felt || !this.areFalse(seen, felt.felt)) return null;
+    return {
+      verdict: 'shape',
+      detail: 'the fixes stand while the phone is driven',
+      refutesStream: true,
+      mayPass: true,
+    };
+  }
+
+  private areFalse(fix: SeenFix, felt: Felt): boolean {
     const { stoodM, drivenWhileStoodS, turnedWhileStoodRad } = this.config;
     const { from } = this;
     if (from?.fix.segment !== fix.segment || haversineM(from.fix, fix) > stoodM) {

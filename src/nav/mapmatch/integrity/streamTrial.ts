@@ -12,7 +12,7 @@ const TAUGHT_SHARE = 0.02;
  * A refused stream of fixes on its way to prove that it moves like the car. Over fifty metres a circle at the car's speed does
  * too, so it also has to lead from each place that it passed to each later one as far as the car's own track does.
  */
-export class Proof {
+export class StreamTrial {
   /** Short comparisons passed. */
   tests = 0;
   /** How far from the dead reckoning it began. */
@@ -20,7 +20,7 @@ export class Proof {
   private marks: SeenFix[] = [];
   private hasTurned = false;
   /** The same in a car whose speed reads high or low. */
-  private readonly taught: Proof | null;
+  private readonly taught: StreamTrial | null;
 
   constructor(
     /** The odometer at its beginning. */
@@ -34,14 +34,14 @@ export class Proof {
   ) {
     const exact = { ...config, shapeScale: TAUGHT_SHARE };
     this.taught =
-      speedScale === taughtScale ? null : new Proof(fromM, slipped, taughtScale, exact, taughtScale);
+      speedScale === taughtScale ? null : new StreamTrial(fromM, slipped, taughtScale, exact, taughtScale);
   }
 
   /**
    * The one that has come farther. A slow drag along a straight road may have taught the scale, and still moves by it; only round a corner
    * it does not.
    */
-  get best(): Proof {
+  get best(): StreamTrial {
     const { taught } = this;
     return taught?.hasTurned && taught.fromM < this.fromM ? taught : this;
   }

@@ -1,0 +1,160 @@
+import { clamp } from '../../geo/portableMath';
+import type { IntegrityConfig } from './config';
+import type { EchoTest } from './echo';
+import type { Case, Objection } from './evidence';
+import { isFar, isNear, isNearSure, nearestM } from './reckoning';
+import type { SeenFix } from './seenFix';
+import { NO_SEGMENT } from './stream';
+import { StreamTrial } from './streamTrial';
+import type { Trust } from './trust';
+
+/** How a refused stream of fixes lies to the dead reckoning and the roads. */
+interface StreamPlace {
+  isFar: boolean;
+  awayM: number;
+  /** The dead reckoning falls ever farther behind it. */
+  leftBehind: boolean;
+  wholeRoadShare: number | null;
+}
+
+/**
+ * A time of distrust: after a refused fix, or after a gap that ended far from the dead reckoning. It ends when the fixes come
+ * back to the dead reckoning, or when they have moved like the car for long enough.
+ */
+export class Distrust {
+  readonly sinceUs: number;
+  /** Fixes were refused, and not only far from the dead reckoning. */
+  isSpoof = false;
+  /** The refused stream began out of the car's reach. */
+  jumped = false;
+  /** The dead reckoning was left behind by a car that was carried. */
+  isCarried = false;
+  refusedSegment = NO_SEGMENT;
+  trial: StreamTrial;
+  /** How far the fixes had slipped from the car when that was seen. */
+  private slippedM = 0;
+  /** The dead reckoning began anew from the first fix, with a doubtful heading. */
+  private doubtful = false;
+  /** Fixes in a row near the dead reckoning. */
+  private streak: { count: number; sinceUs: number } | null = null;
+
+  /** The car's true speed per unit of the one that it tells, as it was when fixes were last believed. */
+  private readonly speedScale: number;
+
+  constructor(
+    { seen, known }: Case,
+    /** The dead reckoning was confirmed by satellites right before. */
+    private drConfirmed: boolean,
+    private readonly config: IntegrityConfig,
+  ) {
+    this.sinceUs = seen.tUs;
+    this.speedScale = known.speedScale ?? 1;
+    this.trial = this.newTrial(seen, false);
+  }
+
+  get isReturning(): boolean {
+    return this.streak !== null;
+  }
+
+  /** `wasBelieved`: the fixes of its stream were, until now. */
+  refused(fix: SeenFix, { verdict, slippedM, mayPass }: Objection, wasBelieved: boolean): void {
+    this.isSpoof = true;
+    this.jumped = verdict === 'jump' || (this.jumped && this.refusedSegment === fix.segment);
+    this.refusedSegment = mayPass ? NO_SEGMENT : fix.segment;
+    this.slippedM = slippedM ?? this.slippedM;
+    this.trial = this.newTrial(fix, wasBelieved || this.trial.slipped);
+    this.streak = null;
+  }
+
+  /** Another stream has to prove itself anew. */
+  streamBegan(fix: SeenFix): void {
+    this.trial = this.newTrial(fix, false);
+    this.isCarried = false;
+  }
+
+  /** The car stands on something that moves, so its fixes never slipped away. */
+  carried(surely: boolean, isFollowed: boolean): void {
+    this.trial.slipped = false;
+    this.jumped = false;
+    if (!surely) return;
+    this.drConfirmed = false;
+    this.isCarried = isFollowed;
+  }
+
+  /** The dead reckoning has gone back to where the car's own instruments have it. */
+  slipUndone(drConfirmed: boolean): void {
+    this.drConfirmed = drConfirmed;
+    this.doubtful = !drConfirmed;
+  }
+
+  /** Whether enough fixes in a row are back on the dead reckoning. */
+  hasReturned({ seen, known }: Case, echoes: EchoTest): boolean {
+    if (echoes.isEcho || !this.isBack(seen, known)) {
+      this.streak = null;
+      return false;
+    }
+    this.streak ??= { count: 0, sinceUs: seen.tUs };
+    this.streak.count += 1;
+    const { count, sinceUs } = this.streak;
+    const { reacquireFixes, reacquireMinUs } = this.config;
+    return count >= reacquireFixes && seen.tUs - sinceUs >= reacquireMinUs;
+  }
+
+  /** Whether the fixes have moved like the car for long enough to be true, wherever the dead reckoning is. */
+  isProven({ seen, known }: Case, echoes: EchoTest, trust: Trust): boolean {
+    const { hypotheses, distanceM, roadShare = null, wholeRoadShare = null } = known;
+    const { verifyTests, verifyRoadShare } = this.config;
+    if (echoes.isEcho) return false;
+    const awayM = hypotheses ? nearestM(hypotheses) : 0;
+    const { best } = this.trial;
+    const movedM = distanceM - best.fromM;
+    const leftBehind = best.leavesBehind(awayM, movedM) && !echoes.mayBeEcho;
+    if (roadShare !== null && roadShare < verifyRoadShare) return false;
+    if (best.tests < verifyTests) return false;
+    const place = {
+      isFar: this.isSpoof && hypotheses !== null && isFar(hypotheses, seen, this.config),
+      awayM,
+      leftBehind,
+      // Where the car came from there is a road, whoever speaks of it.
+      wholeRoadShare: echoes.mayBeEcho ? null : wholeRoadShare,
+    };
+    return movedM >= this.wayToProveM(place, trust);
+  }
+
+  private newTrial({ distanceM }: SeenFix, slipped: boolean): StreamTrial {
+    return new StreamTrial(distanceM, slipped, this.speedScale, this.config);
+  }
+
+  /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */
+  private isBack(seen: SeenFix, { hypotheses, guess }: Case['known']): boolean {
+    const { config, isSpoof } = this;
+    if (!isSpoof || seen.segment !== this.refusedSegment) {
+      const isOnGuess = !isSpoof || !guess || isNear(guess, seen, config);
+      return hypotheses?.some(h => isNear(h, seen, config)) ?? isOnGuess;
+    }
+    if (!this.trial.slipped) return isNearSure(hypotheses, seen, config);
+    const { slipBackSigmas, slipBackShare } = config;
+    // While the heading is in doubt the roads hold many places possible, and the fixes pass one by chance.
+    const places = this.doubtful ? (hypotheses?.slice(0, 1) ?? null) : hypotheses;
+    // Reflections end; a spoofer does not lead the car back.
+    const returned = places?.some(
+      h => h.distanceM < (1 - slipBackShare) * this.slippedM && isNear(h, seen, config, slipBackSigmas),
+    );
+    return returned || isNearSure(places, seen, config, slipBackSigmas);
+  }
+
+  private wayToProveM({ isFar, awayM, leftBehind, wholeRoadShare }: StreamPlace, trust: Trust): number {
+    const { drConfirmed, doubtful, jumped, trial } = this;
+    const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare, vouchedM, jumpScale } =
+      this.config;
+    // Where nothing but false fixes may have vouched for the dead reckoning, its word delays true ones and no more.
+    if (doubtful && trial.slipped) return verifyConfirmedM;
+    // The app may have been opened while the first few fixes were false.
+    if (jumped && !trial.slipped && !trust.knewPlace && trust.forM < verifyM) return verifyM;
+    if (!drConfirmed) return isFar ? vouchedM : verifyM;
+    if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
+    if (trial.slipped) return verifySlippedM;
+    if (!jumped || leftBehind || trust.forM < vouchedM) return verifyConfirmedM;
+    return clamp(Math.max(trust.forM, jumpScale * awayM), verifyConfirmedM, verifySlippedM);
+  }
+}
