@@ -187,6 +187,9 @@ export const BAD_DAYS = {
     const day = dragged(1, seed);
     return { ...day, drive: { ...day.drive, phone: { roadGyroNoise: 0.003 } }, motorway: true };
   },
+  'on a motorway: dragged at 1 m/s, speed and course true': seed => {
+    return { ...dragged(1, seed, { trueVelocity: true }), motorway: true };
+  },
   'on a motorway: dragged at 2 m/s': seed => ({ ...dragged(2, seed), motorway: true }),
   'on a motorway: replayed 10 s late': () => ({ ...replayed(10), motorway: true }),
   'on a motorway: true fixes': () => ({ drive: {}, ...SEEN, motorway: true }),
@@ -203,6 +206,7 @@ export const BAD_DAYS = {
     return { drive: { car: { speed: 'wheels', tyreSigma: 0.003 } }, ...SEEN, motorway: true };
   },
 
+  'on a motorway: true fixes, phone slides by 3°': seed => ({ ...slid(seed, 3, 2), motorway: true }),
   'on a motorway: true fixes, cheap phone': seed => ({ drive: cheapPhone(seed), ...SEEN, motorway: true }),
   'on a motorway: true fixes, cheap phone, opened on the way': seed => {
     return { drive: cheapPhone(seed), ...SEEN, openedS: 30, motorway: true };

@@ -1,7 +1,7 @@
 import { clamp } from '../../geo/portableMath';
 import type { IntegrityConfig } from './config';
 import type { EchoTest } from './echo';
-import type { Case, Objection } from './evidence';
+import type { Case, Objection, Slip } from './evidence';
 import { isFar, isNear, isNearSure, nearestM } from './reckoning';
 import type { SeenFix } from './seenFix';
 import { NO_SEGMENT } from './stream';
@@ -31,8 +31,8 @@ export class Distrust {
   isCarried = false;
   refusedSegment = NO_SEGMENT;
   trial: StreamTrial;
-  /** How far the fixes had slipped from the car when that was seen. */
-  private slippedM = 0;
+  /** How the fixes had slipped from the car when that was seen. */
+  private slip: Slip = { slippedM: 0, witnessed: false };
   /** The dead reckoning began anew from the first fix, with a doubtful heading. */
   private doubtful = false;
   /** Fixes in a row near the dead reckoning. */
@@ -57,11 +57,11 @@ export class Distrust {
   }
 
   /** `wasBelieved`: the fixes of its stream were, until now. */
-  refused(fix: SeenFix, { verdict, slippedM, mayPass }: Objection, wasBelieved: boolean): void {
+  refused(fix: SeenFix, { verdict, slip, mayPass }: Objection, wasBelieved: boolean): void {
     this.isSpoof = true;
     this.jumped = verdict === 'jump' || (this.jumped && this.refusedSegment === fix.segment);
     this.refusedSegment = mayPass ? NO_SEGMENT : fix.segment;
-    this.slippedM = slippedM ?? this.slippedM;
+    this.slip = slip ?? this.slip;
     this.trial = this.newTrial(fix, wasBelieved || this.trial.slipped);
     this.streak = null;
   }
@@ -134,13 +134,14 @@ export class Distrust {
     }
     if (!this.trial.slipped) return isNearSure(hypotheses, seen, config);
     const { slipBackSigmas, slipBackShare } = config;
+    const { slippedM, witnessed } = this.slip;
     // While the heading is in doubt the roads hold many places possible, and the fixes pass one by chance.
     const places = this.doubtful ? (hypotheses?.slice(0, 1) ?? null) : hypotheses;
     // Reflections end; a spoofer does not lead the car back.
     const returned = places?.some(
-      h => h.distanceM < (1 - slipBackShare) * this.slippedM && isNear(h, seen, config, slipBackSigmas),
+      h => h.distanceM < (1 - slipBackShare) * slippedM && isNear(h, seen, config, slipBackSigmas),
     );
-    return returned || isNearSure(places, seen, config, slipBackSigmas);
+    return returned || (!witnessed && isNearSure(places, seen, config, slipBackSigmas));
   }
 
   private wayToProveM({ isFar, awayM, leftBehind, wholeRoadShare }: StreamPlace, trust: Trust): number {

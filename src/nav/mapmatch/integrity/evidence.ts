@@ -5,6 +5,13 @@ import type { RoadBeside } from './leftRoad';
 import type { DrHypothesis } from './reckoning';
 import type { SeenFix, TrackPoint } from './seenFix';
 
+/** Fixes that have slowly left the car. */
+export interface Slip {
+  slippedM: number;
+  /** More than the dead reckoning has seen it. */
+  witnessed: boolean;
+}
+
 /** What the car knows of its own motion when a fix comes. */
 export interface IntegrityContext {
   /** Metres driven while the car's speed was known. */
@@ -25,7 +32,7 @@ export interface IntegrityContext {
   /** During distrust: how the fix follows the car's own way. */
   echo?: Echo | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
-  slip?: { sinceUs: number; slippedM: number; sigmaM: number } | null;
+  slip?: (Slip & { sinceUs: number; sigmaM: number }) | null;
   /** The road beside the fix; null where there is none, and absent when nobody looked. */
   roadBeside?: RoadBeside | null;
   /** The share of the last dozen fixes on roads that run their way; null where there is no map. */
@@ -52,8 +59,7 @@ export interface Objection {
   detail: string;
   /** The fixes believed before it in its stream lied as well. */
   refutesStream?: true;
-  /** How far they have slipped from the car. */
-  slippedM?: number;
+  slip?: Slip;
   /** Once the fixes go on, they may have been true after all. */
   mayPass?: true;
 }

@@ -50,7 +50,7 @@ class Drive {
       unknownSpeedS: 0,
       track: { e: this.east, n: 0, epoch: 1 },
       hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM + drOffM), sigmaM: drSigmaM }],
-      slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10 } : null,
+      slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10, witnessed: false } : null,
       roadShare,
       wholeRoadShare: roadShare,
       phone: { turnedRad: 0, unknownTurnS: 0, drivenS: this.tS, stillForS: feelsDrive ? 0 : 1 },

@@ -105,8 +105,8 @@ export class GnssIntegrity {
     const left = this.distrust ? null : this.first.leftBy(seen, fix.courseRad, known.knownSpeedScale);
     const wrong = shape?.passed === false ? shape : left;
     if (!wrong) return null;
-    const slippedM = left ? Math.abs(left.movedM - left.drivenM) : undefined;
-    return { verdict: 'shape', detail: shapeDetail(wrong), slippedM, refutesStream: true };
+    const slip = left ? { slippedM: Math.abs(left.movedM - left.drivenM), witnessed: false } : undefined;
+    return { verdict: 'shape', detail: shapeDetail(wrong), slip, refutesStream: true };
   }
 
   /** Whether the fix ends a gap far from everywhere the car may be. */
@@ -307,7 +307,7 @@ function slipped({ seen, known: { slip } }: Case): Objection | null {
   const { sinceUs, slippedM, sigmaM } = slip;
   const within = seconds(seen.tUs - sinceUs);
   const detail = `the fixes left the car's own way by ${distance(slippedM)} (sigma ${distance(sigmaM)}) within ${within}`;
-  return { verdict: 'shape', detail, slippedM };
+  return { verdict: 'shape', detail, slip };
 }
 
 const DEFAULT_SPEED_ACC_MPS = 0.5;

@@ -37,7 +37,7 @@ function drive({
     copies.predict({ tUs, dtS: 1, yawRate: paused ? null : -felt * turnRad, ...motion }, 0.003);
     const courseRad = rampRad ? null : heading;
     const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4, courseRad };
-    slip = copies.compare({ ...fix, lagS: 0, speedMps: SPEED_MPS }, false);
+    slip = copies.compare({ ...fix, lagS: 0, speedMps: SPEED_MPS }, false, []);
     const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };

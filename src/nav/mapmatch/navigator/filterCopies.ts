@@ -4,6 +4,7 @@ import { CopyRecord, DEFAULT_COPY_RECORD } from './copyRecord';
 import { DEFAULT_COPY, FilterCopy, type FirstFix, type LateFix } from './filterCopy';
 import { SteadyFilter } from './steadyFilter';
 import type { Step } from './step';
+import type { Push } from './unfeltPush';
 
 /** Settings of the test whether the fixes slip away from the car. */
 export const DEFAULT_COPIES = {
@@ -32,6 +33,11 @@ export const DEFAULT_COPIES = {
   // The same for fixes that run beside the roads of the map.
   offRoadGate: 9,
   offRoadFloorM: 30,
+  // The same where another witness saw the fixes leave the car as fast and in the same direction.
+  witnessSigmas: 2.4,
+  witnessFloorM: 55,
+  /** Then the copy knows where the car is to within so much. */
+  witnessedSigmaM: 18,
   /** So many refuted fixes in a row, over so long, prove the slip. */
   fixes: 3,
   forUs: 1_900_000,
@@ -47,12 +53,16 @@ export interface Slip {
   slippedM: number;
   /** Uncertainty of the copy's position and the fix together. */
   sigmaM: number;
+  /** The courses of the fixes, or the phone's accelerometer, have seen it too. */
+  witnessed: boolean;
   /** Where the car is by its own instruments. */
   ekf: DrEkf;
 }
 
 /** Share of a step after which the speed is read again: readings come a little early or late. */
 const SPEED_EVERY_STEP = 0.75;
+
+const SAW_SHARE = 0.6;
 
 /** In a longer gap anything may have happened. */
 const LONGEST_STEP_S = 3;
@@ -243,8 +253,11 @@ export class FilterCopies {
     return this.list.find(elsewhere)?.ekf ?? null;
   }
 
-  /** Compares a fix with all copies. The slip is told by the oldest one that has refuted the fixes for long enough. */
-  compare(fix: LateFix, offRoads: boolean): Slip | null {
+  /**
+   * Compares a fix with all copies. The slip is told by the oldest one that has refuted the fixes for long enough. `pushes` are those that
+   * the phone did not feel.
+   */
+  compare(fix: LateFix, offRoads: boolean, pushes: readonly Push[]): Slip | null {
     const { config, record } = this;
     const { fixes, forUs, provenForUs } = config;
     const { tUs } = fix;
@@ -256,7 +269,7 @@ export class FilterCopies {
     if (this.pausedS > 0) return null;
     this.list = this.list.filter(({ lost, ekf }) => lost || ekf.psiSigma < config.headingSigmaRad);
     const course = this.straightS >= COURSE_LATE_S ? fix.courseRad : null;
-    let slip: Slip | null = null;
+    let left: { copy: FilterCopy; awayM: number; sigmaM: number; insists: boolean } | null = null;
     let elderAgrees = false;
     for (const copy of this.list) {
       if (copy.lost && (course === null || !copy.findWay(fix, course))) continue;
@@ -270,12 +283,22 @@ export class FilterCopies {
       if (nis <= gate && awayM < config.floorM) elderAgrees = true;
       const { refuted, refutedAsProven } = copy;
       const insists = refuted.lasts(far && mayRefute, tUs, fixes, forUs);
-      if (refutedAsProven.lasts(farAsProven && mayRefute, tUs, fixes, provenForUs) || insists) {
-        const ekf = insists ? copy.ekf : copy.asGoodAsOthers(fix, awayM);
-        slip ??= { sinceUs: copy.sinceUs, slippedM: awayM, sigmaM, ekf };
-      }
+      const asProven = refutedAsProven.lasts(farAsProven && mayRefute, tUs, fixes, provenForUs);
+      const witnessM = config.witnessSigmas * Math.sqrt(copy.provenShare) * sigmaM;
+      const isFar = awayM >= Math.max(config.witnessFloorM, witnessM);
+      const isWitnessed = copy.witnessed.lasts(isFar && copy.isBorneOut(pushes), tUs, fixes, forUs);
+      if (insists || asProven || isWitnessed) left ??= { copy, awayM, sigmaM, insists };
     }
-    return slip;
+    if (!left) return null;
+    const { copy, awayM, sigmaM, insists } = left;
+    const slip = { sinceUs: copy.sinceUs, slippedM: awayM, sigmaM };
+    // A copy made while the fixes were leaving already followed them for a part of the way.
+    const sawMost = (each: FilterCopy) => !each.lost && each.awayM >= SAW_SHARE * awayM;
+    const witness = this.list.findLast(each => sawMost(each) && each.isBorneOut(pushes));
+    if (witness) return { ...slip, witnessed: true, ekf: witness.sureWithin(config.witnessedSigmaM) };
+    // The youngest copy that the fixes have left in the same way has erred for the shortest time.
+    const youngest = this.list.findLast(each => !each.lost && each.isLeftLike(copy)) ?? copy;
+    return { ...slip, witnessed: false, ekf: insists ? youngest.ekf : youngest.asGoodAsOthers(fix) };
   }
 
   private prove(copy: FilterCopy, tUs: number, nis: number): void {

@@ -3,6 +3,7 @@ import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import { type DrEkf, IX } from '../ekf';
 import { type Deflation, NOTHING_PROVEN } from './copyRecord';
 import type { SpeedScales } from './speedScales';
+import type { Push } from './unfeltPush';
 
 /** The last fix that the filter took before it was copied. */
 export interface FirstFix {
@@ -73,6 +74,18 @@ const ANY_TURN_RAD = 1.5;
 /** Over so long fixes tell how fast they leave a copy. */
 const DRIFT_S = 8;
 
+/** Two witnesses of the same drag differ by no more than such a share of it. */
+const WITNESS_SHARE = 0.55;
+/** So long, and so closely, fixes have kept to a copy that can tell when they left. */
+const KEPT_US = 4_000_000;
+const KEPT_M = 20;
+/** Older copies err by more, and there is a younger one. */
+const LONGEST_KEPT_US = 40_000_000;
+/** A copy made after the fixes began to leave the car sees only a part of it. */
+const LIKE_SHARE = 0.7;
+/** A wrong scale of the car's speed would mislead both witnesses alike. */
+const SCALE_SIGMAS = 3;
+
 /** How far a fix lies from a copy, and from where the courses of the fixes led. */
 interface Offset {
   e: number;
@@ -110,6 +123,8 @@ export class FilterCopy {
   /** Fixes that it has refuted in a row, by what it claims of itself and by what its like have proven. */
   readonly refuted = new Streak();
   readonly refutedAsProven = new Streak();
+  /** The same by what another witness has seen too. */
+  readonly witnessed = new Streak();
 
   /** Nobody knows how the car turned while the phone was silent. */
   lost = false;
@@ -129,6 +144,10 @@ export class FilterCopy {
   /** Of the latest fix, and its time. */
   private offset: Offset = { e: 0, n: 0, ledE: 0, ledN: 0 };
   private offsetUs: number;
+  /** True fixes lie no farther than this from where the car's speed leads along their courses. */
+  private courseLimitM = 0;
+  /** Of all fixes. */
+  private readonly offsets: { tUs: number; e: number; n: number }[] = [];
   /** The copy's covariance when the phone fell silent. */
   private readonly beforePause: Float64Array;
   /** Where the car's speed has brought it along the courses of the fixes. */
@@ -243,6 +262,7 @@ export class FilterCopy {
     // What was felt halves with each fix that agrees, so a turn still explains twice as much.
     const explained = Math.abs(this.turnedRad) < config.agreedRad + 2 * this.feltRad;
     const ledM = config.turnedSigmas * fixesM + hypot(config.turnedShare, this.scaleSigma) * drivenM;
+    this.courseLimitM = ledM + SCALE_SIGMAS * this.scaleSigma * drivenM;
     return {
       awayM: hypot(e - ekf.east, n - ekf.north),
       sigmaM: hypot(sigmaM, ekf.positionSigma),
@@ -261,20 +281,67 @@ export class FilterCopy {
     }
     this.offset = offset;
     this.offsetUs = tUs;
+    this.offsets.push({ tUs, e: offset.e, n: offset.n });
   }
 
   /**
-   * Where the car is by a copy that relied on its like. Fixes that left it so slowly, by `awayM` in its whole life, bent their
-   * courses little: so these correct a heading that was led astray before.
+   * Where the car is by a copy that relied on its like. Fixes that left it so slowly in its whole life bent their courses
+   * little: so these correct a heading that was led astray before.
    */
-  asGoodAsOthers({ tUs, courseRad, speedMps }: LateFix, awayM: number): DrEkf {
+  asGoodAsOthers({ tUs, courseRad, speedMps }: LateFix): DrEkf {
     const ekf = this.ekf.clone();
     // Half way between what it claims and what its like have proven: it may be the worst of them.
     ekf.deflatePose(Math.sqrt(this.provenShare));
     if (courseRad === null) return ekf;
-    const leavingMps = awayM / ((tUs - this.sinceUs) / 1_000_000);
+    const leavingMps = this.awayM / ((tUs - this.sinceUs) / 1_000_000);
     ekf.updateHeading(courseRad - ekf.psi, hypot(COURSE_SIGMA_RAD, leavingMps / speedMps));
     return ekf;
+  }
+
+  /** Where the car is by this copy, which is no farther off than that. */
+  sureWithin(sigmaM: number): DrEkf {
+    const ekf = this.ekf.clone();
+    const { positionSigma } = ekf;
+    if (positionSigma > sigmaM) ekf.deflatePose((sigmaM / positionSigma) ** 2);
+    return ekf;
+  }
+
+  /**
+   * Whether another witness saw the fixes leave the car as fast and in the same direction as they have left the copy. Then nothing is wrong
+   * but the fixes, not even a phone that turned in its mount.
+   */
+  isBorneOut(pushes: readonly Push[]): boolean {
+    return this.isLeftByCourses() || pushes.some(push => this.isLeftSince(push));
+  }
+
+  /** How far the latest fix lies from where this copy has the car. */
+  get awayM(): number {
+    return hypot(this.offset.e, this.offset.n);
+  }
+
+  /** Whether the fixes have left this copy much as they have left the other. */
+  isLeftLike({ offset: { e, n } }: FilterCopy): boolean {
+    return this.offset.e * e + this.offset.n * n >= LIKE_SHARE * (e * e + n * n);
+  }
+
+  /** The fixes lie as far from where the car's speed leads along their own courses. */
+  private isLeftByCourses(): boolean {
+    const { e, n, ledE, ledN } = this.offset;
+    const awayM = hypot(ledE, ledN);
+    return awayM > this.courseLimitM && hypot(e - ledE, n - ledN) <= WITNESS_SHARE * awayM;
+  }
+
+  /** The fixes kept to the copy until a push that nobody felt, and have followed that since. */
+  private isLeftSince(push: Push): boolean {
+    const { offsets, offset, offsetUs, sinceUs } = this;
+    const keptUs = push.tUs - sinceUs;
+    if (keptUs < KEPT_US || keptUs > LONGEST_KEPT_US) return false;
+    const then = offsets.find(({ tUs }) => tUs >= push.tUs);
+    if (!then || hypot(then.e, then.n) > KEPT_M) return false;
+    const forS = (offsetUs - then.tUs) / 1_000_000;
+    const [ledE, ledN] = [forS * push.e, forS * push.n];
+    const missM = hypot(offset.e - then.e - ledE, offset.n - then.n - ledN);
+    return missM <= WITNESS_SHARE * hypot(ledE, ledN);
   }
 
   /** Its squared errors as a share of what it claims, when it is as good as its like. */

@@ -72,6 +72,7 @@ export function judgeFix(s: NavState, fix: NavFix, place: Place): Judgement {
   });
   const latestRoadShare = map.fixFit.share(OFF_ROADS_FIXES);
   const offRoads = (latestRoadShare ?? 1) <= OFF_ROADS_SHARE;
+  notePush(s, fix);
   // The copies of the filter tell when fixes leave the car, and these were never with it.
   const slip = integrity.sawJump ? null : askCopies(s, fix, place, offRoads);
   const { distrusts, firstWay } = integrity;
@@ -196,7 +197,14 @@ function askCopies(s: NavState, fix: NavFix, { e, n, atUs, lagS }: Place, offRoa
   const { obdDistanceM: distanceM } = s.stats;
   const courseRad = courseNow(s, fix, atUs);
   const sigmaM = hAccM / SQRT_68;
-  return s.copies.compare({ tUs, distanceM, e, n, sigmaM, lagS, courseRad, speedMps }, offRoads);
+  const { pushes } = s.unfeltPush;
+  return s.copies.compare({ tUs, distanceM, e, n, sigmaM, lagS, courseRad, speedMps }, offRoads, pushes);
+}
+
+function notePush(s: NavState, { tUs, speedMps, courseRad = 0 }: NavFix): void {
+  if (speedMps === undefined) return;
+  const velocity = { e: speedMps * sin(courseRad), n: speedMps * cos(courseRad) };
+  s.unfeltPush.note(tUs, velocity, s.feltVelocity);
 }
 
 /** The course that the fix would have by now, with the turn since then. */

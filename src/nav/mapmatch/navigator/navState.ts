@@ -9,6 +9,7 @@ import { PhoneMotion } from '../phoneMotion';
 import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
 import { BelievedJump } from './believedJump';
+import { FeltVelocity } from './feltVelocity';
 import { DEFAULT_COPIES, FilterCopies } from './filterCopies';
 import { FixLag } from './fixLag';
 import { GyroRest } from './gyroRest';
@@ -33,6 +34,7 @@ import { SpeedScales } from './speedScales';
 import { StandingYaw } from './standingYaw';
 import { StoredPose } from './storedPose';
 import type { TrackedFilter } from './trackedFilter';
+import { UnfeltPush } from './unfeltPush';
 import { Wake } from './wake';
 
 /** How far a coarse fix lay from the filter that it disagreed with. */
@@ -65,6 +67,8 @@ export interface NavState {
   readonly imu: ImuProcessor;
   readonly gyroRest: GyroRest;
   readonly felt: PhoneMotion;
+  /** How fast the phone feels to be, without satellites or the car. */
+  readonly feltVelocity: FeltVelocity;
   /** What will be asked when the car falls silent. */
   readonly silence: {
     /** How long the phone had been shaken when the car last spoke. */
@@ -107,6 +111,8 @@ export interface NavState {
   readonly lag: GnssLagEstimator;
   readonly fixLag: FixLag;
   readonly integrity: GnssIntegrity;
+  /** Tells when the fixes' velocity changes and the phone's does not. */
+  readonly unfeltPush: UnfeltPush;
   readonly believedJump: BelievedJump;
   readonly wake: Wake;
   lastFix: NavFix | null;
@@ -181,6 +187,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     imu: new ImuProcessor(config.imu),
     gyroRest: new GyroRest(),
     felt: new PhoneMotion(),
+    feltVelocity: new FeltVelocity(),
     silence: { drivenS: 0, usualMps: IN_TOWN_MPS, nextUs: Number.NEGATIVE_INFINITY },
     lastYaw: { tUs: Number.NEGATIVE_INFINITY, rate: 0, valid: false },
     standingYaw: new StandingYaw(config.standingYawDelayUs),
@@ -202,6 +209,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     lag: new GnssLagEstimator(config.gnssLag),
     fixLag: new FixLag(config.gnssLagS),
     integrity: new GnssIntegrity(config.integrity),
+    unfeltPush: new UnfeltPush(),
     believedJump: new BelievedJump(),
     wake: new Wake(),
     lastFix: null,

@@ -28,6 +28,7 @@ export function onImu(s: NavState, measured: ImuSample): void {
   watchParking(s, sample, !reading.valid || sample.handled === true);
   watchStandstill(s, reading);
   s.felt.push(sample);
+  s.feltVelocity.push(sample);
   advance(s, sample.tUs, reading.valid ? reading.yawRate : null);
   if (s.parked.isHeld) {
     s.copies.clear();

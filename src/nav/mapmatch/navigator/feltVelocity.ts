@@ -1,0 +1,94 @@
+import type { Vector } from '../../geo/vector';
+import type { ImuSample } from '../imu';
+import { History } from './history';
+
+/** Time constant that levels the frame by what the accelerometer feels: over a minute a car speeds up little. */
+const LEVEL_S = 60;
+/** So long it shakes too much to tell the level at once. */
+const SETTLE_S = 2;
+/** Over a longer gap nobody knows how the phone moved. */
+const LONGEST_GAP_S = 0.2;
+
+export interface LevelVelocity {
+  x: number;
+  y: number;
+}
+
+/**
+ * The phone's velocity as its own sensors feel it, in a level frame that does not turn with the phone and whose direction nobody knows.
+ * Its errors grow with time, so only its changes within some ten seconds tell. A phone that turns in its mount changes nothing.
+ */
+export class FeltVelocity {
+  /** Counts the gaps: velocities on either side of one have nothing to do with each other. */
+  epoch = 0;
+  private lastUs = Number.NEGATIVE_INFINITY;
+  /** Two of the frame's directions in the phone's axes. */
+  private readonly up = new Float64Array(3);
+  private readonly ahead = new Float64Array(3);
+  /** Since the last gap. */
+  private forS = 0;
+  private x = 0;
+  private y = 0;
+  private readonly history = new History();
+
+  push({ tUs, gyro, userAccel, gravity }: ImuSample): void {
+    const { up, ahead } = this;
+    const dtS = (tUs - this.lastUs) / 1_000_000;
+    if (dtS <= 0) return;
+    this.lastUs = tUs;
+    // What holds the phone up and pushes it; at rest it points up.
+    const fx = userAccel[0] - gravity[0];
+    const fy = userAccel[1] - gravity[1];
+    const fz = userAccel[2] - gravity[2];
+    const force = Math.sqrt(fx * fx + fy * fy + fz * fz);
+    if (!(force > 0)) return;
+    if (dtS > LONGEST_GAP_S) {
+      this.epoch += 1;
+      this.forS = 0;
+      up.set([fx / force, fy / force, fz / force]);
+      const least = up.reduce((best, v, i) => (Math.abs(v) < Math.abs(up[best]) ? i : best), 0);
+      ahead.fill(0);
+      ahead[least] = 1;
+    } else {
+      turnBack(up, gyro, dtS);
+      turnBack(ahead, gyro, dtS);
+      this.forS += dtS;
+      const pull = dtS / (this.forS < SETTLE_S ? this.forS : LEVEL_S);
+      up[0] += pull * (fx / force - up[0]);
+      up[1] += pull * (fy / force - up[1]);
+      up[2] += pull * (fz / force - up[2]);
+    }
+    normalize(up);
+    const tilt = ahead[0] * up[0] + ahead[1] * up[1] + ahead[2] * up[2];
+    for (let i = 0; i < 3; i++) ahead[i] -= tilt * up[i];
+    normalize(ahead);
+    if (dtS <= LONGEST_GAP_S) {
+      this.x += dtS * (fx * ahead[0] + fy * ahead[1] + fz * ahead[2]);
+      this.y +=
+        dtS *
+        (fx * (up[1] * ahead[2] - up[2] * ahead[1]) +
+          fy * (up[2] * ahead[0] - up[0] * ahead[2]) +
+          fz * (up[0] * ahead[1] - up[1] * ahead[0]));
+    }
+    this.history.push(tUs, this.x, this.y, 0, 0);
+  }
+
+  /** The velocity at a time of the last seconds. */
+  at(tUs: number): LevelVelocity {
+    const { e: x, n: y } = this.history.at(tUs) ?? { e: 0, n: 0 };
+    return { x, y };
+  }
+}
+
+/** Carries on a direction that stands still, as a phone sees it that turns. */
+function turnBack(direction: Float64Array, [wx, wy, wz]: Vector, dtS: number): void {
+  const [x, y, z] = direction;
+  direction[0] = x - (wy * z - wz * y) * dtS;
+  direction[1] = y - (wz * x - wx * z) * dtS;
+  direction[2] = z - (wx * y - wy * x) * dtS;
+}
+
+function normalize(v: Float64Array): void {
+  const size = Math.sqrt(v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
+  for (let i = 0; i < 3; i++) v[i] /= size;
+}

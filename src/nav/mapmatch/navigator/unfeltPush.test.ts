@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest';
+import { FeltVelocity } from './feltVelocity';
+import { type Push, UnfeltPush } from './unfeltPush';
+
+const HZ = 100;
+const SLIDES_S = 90;
+
+/**
+ * Drives off, through a bend and on. From a time on all fixes are led east at 1 m/s. The phone lies face up, and slides round in its
+ * mount on the way.
+ */
+function drive({ ledFromS = Number.POSITIVE_INFINITY, slidesRad = 0 }): readonly Push[] {
+  const phone = new FeltVelocity();
+  const unfelt = new UnfeltPush();
+  let speed = 0;
+  let heading = 0.4;
+  let mount = 0.7;
+  for (let i = 0; i <= 130 * HZ; i++) {
+    const s = i / HZ;
+    const tUs = s * 1e6;
+    const ahead = s > 5 && s < 17 ? 2 : 0;
+    const left = s > 30 && s < 45 ? 0.07 : 0;
+    const slides = s > SLIDES_S && s < SLIDES_S + 1 ? slidesRad : 0;
+    speed += ahead / HZ;
+    heading -= left / HZ;
+    mount += slides / HZ;
+    const [cos, sin, aside] = [Math.cos(mount), Math.sin(mount), speed * left];
+    phone.push({
+      tUs,
+      gyro: [0, 0, left + slides],
+      gravity: [0, 0, -9.81],
+      userAccel: [cos * ahead + sin * aside, cos * aside - sin * ahead, 0],
+    });
+    if (i % HZ !== 0) continue;
+    const led = s > ledFromS ? 1 : 0;
+    unfelt.note(tUs, { e: speed * Math.sin(heading) + led, n: speed * Math.cos(heading) }, phone);
+  }
+  return unfelt.pushes;
+}
+
+it('feels each push of a car whose fixes are true, also when the phone slides in its mount', () => {
+  expect(drive({})).toEqual([]);
+  expect(drive({ slidesRad: 0.2 })).toEqual([]);
+});
+
+it('tells when fixes begin to leave the car, and where to', () => {
+  const pushes = drive({ ledFromS: 70 });
+  expect(pushes).toHaveLength(1);
+  const [{ tUs, e, n }] = pushes;
+  expect(tUs / 1e6).toBeCloseTo(71, 0);
+  expect(Math.hypot(e - 1, n)).toBeLessThan(0.15);
+});
