@@ -54,6 +54,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
    * for so long.
    */
   vouchedM: 1000,
+  /** By so much longer: on an open road it is a spoofer who makes fixes leap, more often than the end of his work. */
+  leaptScale: 1.3,
   /**
    * Such fixes must move like the car for so many times their way from the dead reckoning, too: that is seldom off by a
    * tenth of what it drove.

@@ -146,8 +146,8 @@ export class Distrust {
 
   private wayToProveM({ isFar, awayM, leftBehind, wholeRoadShare }: StreamPlace, trust: Trust): number {
     const { drConfirmed, doubtful, jumped, trial } = this;
-    const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare, vouchedM, jumpScale } =
-      this.config;
+    const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare } = this.config;
+    const { vouchedM, leaptScale, jumpScale } = this.config;
     // Where nothing but false fixes may have vouched for the dead reckoning, its word delays true ones and no more.
     if (doubtful && trial.slipped) return verifyConfirmedM;
     // The app may have been opened while the first few fixes were false.
@@ -156,6 +156,7 @@ export class Distrust {
     if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
     if (trial.slipped) return verifySlippedM;
     if (!jumped || leftBehind || trust.forM < vouchedM) return verifyConfirmedM;
-    return clamp(Math.max(trust.forM, jumpScale * awayM), verifyConfirmedM, verifySlippedM);
+    const longM = Math.max(leaptScale * trust.forM, jumpScale * awayM);
+    return clamp(longM, verifyConfirmedM, verifySlippedM);
   }
 }
