@@ -14,6 +14,8 @@ interface FixOptions {
   drOffM?: number;
   /** The fixes have been seen to slip away from the car. */
   slips?: boolean;
+  /** The phone has seen them leave, too. */
+  witnessed?: boolean;
   /** Share of the latest fixes that lie on roads; null without a map. */
   roadShare?: number | null;
   /** The phone feels a drive all the while. */
@@ -42,6 +44,7 @@ class Drive {
       slips = false,
       roadShare = null,
       feelsDrive = false,
+      witnessed = false,
     }: FixOptions = {},
   ): IntegrityVerdict {
     const fix: NavFix = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, offM), hAccM, speedMps: 10 };
@@ -50,7 +53,7 @@ class Drive {
       unknownSpeedS: 0,
       track: { e: this.east, n: 0, epoch: 1 },
       hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM + drOffM), sigmaM: drSigmaM }],
-      slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10, witnessed: false } : null,
+      slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10, witnessed } : null,
       roadShare,
       wholeRoadShare: roadShare,
       phone: { turnedRad: 0, unknownTurnS: 0, drivenS: this.tS, stillForS: feelsDrive ? 0 : 1 },
@@ -281,6 +284,17 @@ describe('GnssIntegrity', () => {
     drive.undoSlip();
     expect(words(drive.fixes(10, offM, { drSigmaM: 50 })).includes('ok')).toBe(back);
   });
+
+  it.each([false, true])(
+    'takes fixes close to a sure one back, unless the phone saw them leave: %s',
+    witnessed => {
+      const drive = new Drive();
+      drive.fixes(30);
+      drive.go(1).fix(60, { slips: true, witnessed });
+      drive.undoSlip();
+      expect(words(drive.fixes(10, 50, { drSigmaM: 25 })).includes('ok')).toBe(!witnessed);
+    },
+  );
 
   it('reads as without fix while nothing comes, and resumes the episode with the next fix', () => {
     const drive = new Drive();

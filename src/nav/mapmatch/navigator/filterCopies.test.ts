@@ -9,7 +9,7 @@ const RAMP_S = 30;
 /**
  * A car drives north, and from then on perhaps round a ramp, of which the gyro feels only a share. A second copy of
  * the filter, made after a minute, believes that the car turned by `turnedRad`. During a pause in the phone's readings the
- * car turns right.
+ * car turns right. A careful spoofer bends the courses of the fixes, too, of which the phone perhaps has noticed that it felt nothing.
  */
 function drive({
   turnedRad = 0,
@@ -18,8 +18,11 @@ function drive({
   rampRad = 0,
   felt = 1,
   pauseS = 0,
+  isCareful = false,
+  isNoticed = false,
 }): Slip | null {
   const copies = new FilterCopies(DEFAULT_COPIES);
+  const pushes = isNoticed ? [{ tUs: fromS * 1e6, e: draggedMps, n: 0 }] : [];
   let slip: Slip | null = null;
   let [heading, e, north] = [0, 0, 0];
   for (let s = 0; s <= fromS + 110 && !slip; s++) {
@@ -35,9 +38,11 @@ function drive({
     const east = e + draggedMps * Math.max(0, s - fromS);
     const motion = { speedMps: SPEED_MPS, speedKnown: true, standing: false, paused };
     copies.predict({ tUs, dtS: 1, yawRate: paused ? null : -felt * turnRad, ...motion }, 0.003);
-    const courseRad = rampRad ? null : heading;
+    const bentRad = isCareful && s > fromS ? Math.atan(draggedMps / SPEED_MPS) : 0;
+    if (isCareful) copies.readSpeed(tUs, ekf => ekf.updateObdSpeed(SPEED_MPS, 0.3));
+    const courseRad = rampRad ? null : heading + bentRad;
     const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4, courseRad };
-    slip = copies.compare({ ...fix, lagS: 0, speedMps: SPEED_MPS }, false, []);
+    slip = copies.compare({ ...fix, lagS: 0, speedMps: SPEED_MPS }, false, pushes);
     const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };
@@ -55,6 +60,12 @@ describe('copies of the filter', () => {
   it('see them leave more slowly the longer they have kept to true ones', () => {
     expect(drive({ draggedMps: 1, fromS: 70 })).toBeNull();
     expect(drive({ draggedMps: 0.7, fromS: 250 })).not.toBeNull();
+  });
+
+  it('see a slow drag that bends the courses once the phone has noticed that, too', () => {
+    const drag = { draggedMps: 1, fromS: 250, isCareful: true };
+    expect(drive(drag)).toBeNull();
+    expect(drive({ ...drag, isNoticed: true })).toMatchObject({ witnessed: true });
   });
 
   it('follow the car round a bend that the phone slept through, and no false fixes', () => {
