@@ -94,7 +94,9 @@ export function wholeStyle(
  * would be twenty, ten times a second for the beginning of a route.
  */
 const FINEST_TILES = 14;
+/** Points that a tile knows beyond its edges: enough for wide lines. With the usual 128, most changes would go to two tiles. */
+const BEYOND_EDGE_PT = 32;
 
 export function geoJsonSource(data: FeatureCollection): GeoJSONSourceSpecification {
-  return { type: 'geojson', data, maxzoom: FINEST_TILES };
+  return { type: 'geojson', data, maxzoom: FINEST_TILES, buffer: BEYOND_EDGE_PT };
 }
