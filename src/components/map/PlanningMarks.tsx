@@ -1,65 +1,59 @@
-import { useEffect, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import Animated, {
-  cancelAnimation,
-  Easing,
-  type EasingFunction,
-  ReduceMotion,
-  type SharedValue,
-  useAnimatedStyle,
-  useSharedValue,
-  withRepeat,
-  withTiming,
-} from 'react-native-reanimated';
+import Animated, { cubicBezier } from 'react-native-reanimated';
 import { useReduceMotion } from '../../theme/reduceMotion';
 
-const PULSE_MS = 1400;
-const SWEEP_MS = 1300;
-const FADING_OUT = Easing.out(Easing.quad);
-const GLIDING = Easing.inOut(Easing.quad);
+// The platform's own animations: they go on while the app is busy with the search that they tell of, and cost it nothing.
+// Browsers know curves only as Bézier curves: here quadratic out and in.
+const EASE_OUT = cubicBezier(1 / 3, 2 / 3, 2 / 3, 1);
+const EASE_IN = cubicBezier(1 / 3, 0, 2 / 3, 1 / 3);
 
-/** Runs from 0 to 1 again and again; stays 0 for those who want less motion. */
-export function useLoop(durationMs: number, easing: EasingFunction): SharedValue<number> {
-  const value = useSharedValue(0);
-  const isStill = useReduceMotion();
-  useEffect(() => {
-    value.value = 0;
-    if (isStill) return;
-    const round = withTiming(1, { duration: durationMs, easing, reduceMotion: ReduceMotion.Never });
-    value.value = withRepeat(round, -1, false, undefined, ReduceMotion.Never);
-    return () => cancelAnimation(value);
-  }, [value, durationMs, easing, isStill]);
-  return value;
-}
+const PULSING = {
+  animationName: {
+    from: { opacity: 0.45, transform: [{ scale: 1 }] },
+    to: { opacity: 0, transform: [{ scale: 1.45 }] },
+  },
+  animationDuration: 1400,
+  animationIterationCount: 'infinite',
+  animationTimingFunction: EASE_OUT,
+} as const;
 
 /** A ring that leaves a disc of this size and fades. */
 export function PlanningPulse({ color, size }: { color: string; size: number }) {
-  const loop = useLoop(PULSE_MS, FADING_OUT);
-  const look = useAnimatedStyle(() => ({
-    opacity: 0.45 * (1 - loop.value),
-    transform: [{ scale: 1 + 0.45 * loop.value }],
-  }));
-  return <Animated.View style={[styles.pulse, { backgroundColor: color, borderRadius: size / 2 }, look]} />;
+  const isStill = useReduceMotion();
+  const look = { backgroundColor: color, borderRadius: size / 2 };
+  return <Animated.View style={[styles.pulse, look, !isStill && PULSING]} />;
 }
+
+const gliding = (from: number, to: number) =>
+  ({
+    animationName: {
+      from: { transform: [{ translateX: from }], animationTimingFunction: EASE_IN },
+      '50%': { transform: [{ translateX: (from + to) / 2 }], animationTimingFunction: EASE_OUT },
+      to: { transform: [{ translateX: to }] },
+    },
+    animationDuration: 1300,
+    animationIterationCount: 'infinite',
+  }) as const;
 
 /** A bar that glides along its track. */
 export function PlanningSweep({ color }: { color: string }) {
-  const loop = useLoop(SWEEP_MS, GLIDING);
+  const isStill = useReduceMotion();
   const [width, setWidth] = useState(0);
   const barWidth = Math.max(24, 0.35 * width);
-  const look = useAnimatedStyle(() => ({
-    transform: [{ translateX: loop.value * (width + barWidth) - barWidth }],
-  }));
+  const way = useMemo(() => gliding(-barWidth, width), [barWidth, width]);
   return (
     <View style={styles.track} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
       <View style={[StyleSheet.absoluteFill, { backgroundColor: color, opacity: 0.18 }]} />
-      {width > 0 && <Animated.View style={[styles.bar, { width: barWidth, backgroundColor: color }, look]} />}
+      {width > 0 && !isStill && (
+        <Animated.View style={[styles.bar, { width: barWidth, backgroundColor: color }, way]} />
+      )}
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  pulse: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+  pulse: { ...StyleSheet.absoluteFill, opacity: 0.45, pointerEvents: 'none' },
   track: { height: 3, marginTop: 6, borderRadius: 1.5, overflow: 'hidden' },
   bar: { height: '100%' },
 });
