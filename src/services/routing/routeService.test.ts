@@ -66,12 +66,15 @@ describe('a route', () => {
     expect(plansOf(rig)).toEqual(['new', 'off-route']);
   });
 
-  it('is held while the satellites tell of another place', () => {
+  it.each<[string, Partial<ShownPosition>]>([
+    ['the satellites tell', { trust: 'UNTRUSTED', speedMps: 15 }],
+    ['Wi-Fi tells, right after the satellites went,', { trust: 'TRUSTED' }],
+  ])('is held while %s of another place', (_, shown) => {
     const rig = onTheWay('Z');
     rig.drive(path('EF'));
     for (let i = 0; i < 60; i++) {
       rig.wait(1);
-      rig.show(at.A, { source: 'gnss', trust: 'UNTRUSTED', speedMps: 15 });
+      rig.show(i % 2 === 0 ? at.A : at.B, { source: 'gnss', ...shown });
     }
     expect(rig.snapshot!.guidance!.state).toBe('unsure');
     rig.drive(path('GH'));

@@ -1,3 +1,4 @@
+import { isApproximate } from '../../position/possibleSpeed';
 import type { ShownPosition } from '../../position/shownPosition';
 import type { RouteStart } from '../search/routeSearch';
 
@@ -13,7 +14,7 @@ export function isStanding({ speedMps }: ShownPosition): boolean {
   return speedMps !== undefined && speedMps < STANDING_MPS;
 }
 
-/** False for a plain satellite fix that may be jammed or spoofed. */
-export function isReliable({ source, trust }: ShownPosition): boolean {
-  return source !== 'gnss' || trust === 'TRUSTED';
+/** False for a plain satellite fix that may be jammed or spoofed, and for Wi-Fi, which may know an old address. */
+export function isReliable(position: ShownPosition): boolean {
+  return position.source !== 'gnss' || (position.trust === 'TRUSTED' && !isApproximate(position));
 }
