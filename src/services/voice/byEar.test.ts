@@ -62,7 +62,10 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
   const driver = new ListeningDriver(graph, rig.snapshot, overlooked);
   fake.reset();
   hushVoice();
-  const guide = new VoiceGuide(() => {});
+  const guide = new VoiceGuide(
+    () => {},
+    () => rig.nowMs,
+  );
   const release = guide.claim();
   /** What was said and is still to sound, each with what it is about. */
   const words: { id: string; about: Maneuver | undefined }[] = [];

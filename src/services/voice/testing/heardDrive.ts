@@ -76,7 +76,10 @@ export async function heardDrive(
     sayCamera: slowDown => sayPhrases([cameraPhrase(t, slowDown)], language),
     nowMs: () => rig.nowMs,
   });
-  const guide = new VoiceGuide(() => {});
+  const guide = new VoiceGuide(
+    () => {},
+    () => rig.nowMs,
+  );
   const ends = [guide.claim(), alerts.retain()];
 
   rig.show(from, { speedMps: 0 });
