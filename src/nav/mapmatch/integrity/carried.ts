@@ -4,7 +4,18 @@ import type { Felt } from './feltFix';
 import { leapt, type SeenFix } from './seenFix';
 import { shakenS } from './standing';
 
-/** Finds out that a car is carried while its wheels stand, by a ferry or a tow truck; or that it drives, and its adapter hangs at 0 km/h. */
+interface Moment {
+  /** The fix before. */
+  previous: SeenFix | null;
+  /** No time of distrust goes on. */
+  believed: boolean;
+  felt?: Felt;
+}
+
+/**
+ * Finds out that a car is carried while its wheels stand, by a ferry or a tow truck; or that it drives, and its adapter hangs at
+ * 0 km/h.
+ */
 export class CarriedCar {
   /** The fixes were believed when the car began to stand, and have not leapt since. */
   isFollowed = false;
@@ -15,8 +26,7 @@ export class CarriedCar {
 
   constructor(private readonly config: IntegrityConfig) {}
 
-  /** Takes the next fix. `previous` is the one before it, `believed` whether such fixes are. */
-  note(fix: SeenFix, previous: SeenFix | null, believed: boolean, felt: Felt | undefined): void {
+  note(fix: SeenFix, { previous, believed, felt }: Moment): void {
     const { from, config } = this;
     const leaps = previous !== null && leapt(previous, fix, config);
     const moved = !from || fix.distanceM > from.distanceM;
@@ -29,7 +39,7 @@ export class CarriedCar {
   }
 
   /** "maybe": a patient spoofer could have led the fixes so far from a standing car. */
-  isCarriedTo(fix: SeenFix, felt: Felt | undefined): 'surely' | 'maybe' | 'no' {
+  isCarriedTo(fix: SeenFix, felt?: Felt): 'surely' | 'maybe' | 'no' {
     const { from, stirred, isFollowed } = this;
     const { carriedM, towedM, towedS, ferriedM, ferriedUs } = this.config;
     if (!from) return 'no';

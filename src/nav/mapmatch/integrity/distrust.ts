@@ -49,7 +49,7 @@ export class Distrust {
   ) {
     this.sinceUs = seen.tUs;
     this.speedScale = known.speedScale ?? 1;
-    this.trial = this.newTrial(seen, false);
+    this.trial = this.newTrial(seen);
   }
 
   get isReturning(): boolean {
@@ -68,7 +68,7 @@ export class Distrust {
 
   /** Another stream has to prove itself anew. */
   streamBegan(fix: SeenFix): void {
-    this.trial = this.newTrial(fix, false);
+    this.trial = this.newTrial(fix);
     this.isCarried = false;
   }
 
@@ -121,8 +121,10 @@ export class Distrust {
     return movedM >= this.wayToProveM(place, trust);
   }
 
-  private newTrial({ distanceM }: SeenFix, slipped: boolean): StreamTrial {
-    return new StreamTrial(distanceM, slipped, this.speedScale, this.config);
+  private newTrial({ distanceM }: SeenFix, slipped = false): StreamTrial {
+    const trial = new StreamTrial(distanceM, this.speedScale, this.config);
+    trial.slipped = slipped;
+    return trial;
   }
 
   /** The stream of fixes that was refused needs a surer hypothesis to come back to than a new one. */

@@ -184,7 +184,7 @@ export class GnssIntegrity {
   private hear(fix: NavFix, known: IntegrityContext): Case {
     const { distrust, stream, phone, trust } = this;
     const { distanceM, unknownSpeedS, track, hypotheses } = known;
-    const before = stream.last;
+    const previous = stream.last;
     const felt = hypotheses ? null : feltFix(fix, known);
     // Where the car tells nothing, streams that lie close to each other differ by what their speeds tell.
     const leapsAside = distrust !== null && felt !== null && phone.isLeapTo(felt);
@@ -195,7 +195,7 @@ export class GnssIntegrity {
     if (stream.hasBegun || !felt) phone.restart();
     if (felt) phone.note(felt, known.roadBeside);
     if (!trust.last && hypotheses) trust.knewPlace = true;
-    if (!stream.isLate) this.carried.note(seen, before, distrust === null, known.phone);
+    if (!stream.isLate) this.carried.note(seen, { previous, believed: distrust === null, felt: known.phone });
     // Only a car that tells its speed is known to stand.
     if (!felt && distrust && insideUkraine(fix)) {
       const isCarried = this.carried.isCarriedTo(seen, known.phone);

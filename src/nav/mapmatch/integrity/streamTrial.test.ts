@@ -11,7 +11,7 @@ it.each([
   ['moves like such a car, which nobody knows', false, { readsHigh: 0.15, turns: true, taught: 1 }],
   ['goes straight on as a drag has taught it', false, { readsHigh: 0.15, turns: false, taught: 0.87 }],
 ])('over two kilometres a stream that %s proves itself: %s', (_, proves, { readsHigh, turns, taught }) => {
-  const trial = new StreamTrial(0, false, taught, DEFAULT_INTEGRITY_CONFIG);
+  const trial = new StreamTrial(0, taught, DEFAULT_INTEGRITY_CONFIG);
   for (let m = 0; m <= 3000; m += 10) {
     const [e, n] = turns && m > 800 ? [800, m - 800] : [m, 0];
     const tells = 1 + readsHigh;

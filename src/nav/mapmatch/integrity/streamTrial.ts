@@ -9,46 +9,64 @@ const TURNED_SHARE = 0.85;
 const TAUGHT_SHARE = 0.02;
 
 /**
- * A refused stream of fixes on its way to prove that it moves like the car. Over fifty metres a circle at the car's speed does
- * too, so it also has to lead from each place that it passed to each later one as far as the car's own track does.
+ * A refused stream of fixes on its way to prove that it moves like the car. Cars whose speed reads high or low have two tries at
+ * that: by their speed as it is, and by the scale that the last believed fixes taught.
  */
 export class StreamTrial {
+  /** The stream had been believed until it slipped away from the car. */
+  slipped = false;
+  private readonly plain: WayAlong;
+  private readonly taught: WayAlong | null;
+
+  constructor(
+    /** The odometer at its beginning. */
+    fromM: number,
+    /** The car's true speed per unit of the one that it tells, as the last believed fixes had it. */
+    taughtScale: number,
+    config: IntegrityConfig,
+  ) {
+    this.plain = new WayAlong(fromM, 1, config);
+    const exact = { ...config, shapeScale: TAUGHT_SHARE };
+    this.taught = taughtScale === 1 ? null : new WayAlong(fromM, taughtScale, exact);
+  }
+
+  /**
+   * The way that has come farther. A slow drag along a straight road may have taught the scale, and still moves by it; only round a
+   * corner it does not.
+   */
+  get best(): WayAlong {
+    const { plain, taught } = this;
+    return taught?.hasTurned && taught.fromM < plain.fromM ? taught : plain;
+  }
+
+  /** Takes the stream's next fix. */
+  note(fix: SeenFix, shapePassed: boolean): void {
+    this.plain.note(fix, shapePassed);
+    this.taught?.note(fix, shapePassed);
+  }
+}
+
+/**
+ * The way that fixes have gone along with the car. Over fifty metres a circle at the car's speed does so too, and therefore it has to
+ * lead from each place that it passed to each later one as far as the car's own track does.
+ */
+class WayAlong {
   /** Short comparisons passed. */
   tests = 0;
+  hasTurned = false;
   /** How far from the dead reckoning it began. */
   private fromAwayM: number | null = null;
   private marks: SeenFix[] = [];
-  private hasTurned = false;
-  /** The same in a car whose speed reads high or low. */
-  private readonly taught: StreamTrial | null;
 
   constructor(
     /** The odometer at its beginning. */
     public fromM: number,
-    /** The stream had been believed until it slipped away from the car. */
-    public slipped: boolean,
-    /** The car's true speed per unit of the one that it tells, as the last believed fixes had it. */
-    taughtScale: number,
+    private readonly speedScale: number,
     private readonly config: IntegrityConfig,
-    private readonly speedScale = 1,
-  ) {
-    const exact = { ...config, shapeScale: TAUGHT_SHARE };
-    this.taught =
-      speedScale === taughtScale ? null : new StreamTrial(fromM, slipped, taughtScale, exact, taughtScale);
-  }
+  ) {}
 
-  /**
-   * The one that has come farther. A slow drag along a straight road may have taught the scale, and still moves by it; only round a corner
-   * it does not.
-   */
-  get best(): StreamTrial {
-    const { taught } = this;
-    return taught?.hasTurned && taught.fromM < this.fromM ? taught : this;
-  }
-
-  /** Takes the stream's next fix; one that went elsewhere than the car begins anew. */
+  /** A fix that went elsewhere than the car begins anew. */
   note(fix: SeenFix, shapePassed: boolean): void {
-    this.taught?.note(fix, shapePassed);
     if (shapePassed) this.tests += 1;
     const { proofEveryM, proofWindowUs, proofWindowM } = this.config;
     const last = this.marks.at(-1);
