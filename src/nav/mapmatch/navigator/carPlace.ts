@@ -1,5 +1,6 @@
-import type { LocalFrame } from '../../geo/frame';
+import type { LatLon, LocalFrame } from '../../geo/frame';
 import type { DrEkf } from '../ekf';
+import type { KnownPlace } from '../integrity/judge';
 import type { Anchor } from './anchor';
 import type { NavState } from './navState';
 import { TrackedFilter } from './trackedFilter';
@@ -67,4 +68,10 @@ export function startsOffRoad(s: NavState): void {
 export function setSpeedScalePrior(s: NavState, ks: number, ksVar: number): void {
   const held: Held = s;
   held.speedScale = { ks, ksVar };
+}
+
+/** A place that the judge may start from, known by another word than that of satellites. */
+export function knownPlace(s: NavState, { lat, lon }: LatLon, sigmaM: number): KnownPlace {
+  const { obdDistanceM: distanceM, unknownSpeedS } = s.stats;
+  return { tUs: s.lastTUs ?? 0, lat, lon, sigmaM, distanceM, unknownSpeedS };
 }

@@ -3,7 +3,7 @@ import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { clearDoubt, noteCoarseFix, type Relocation } from './doubt';
 import { resetTo } from './filterStarts';
-import { courseNow } from './judging';
+import { courseNow } from './fixEvidence';
 import { startMapMatch } from './mapMatching';
 import { DRIVER_WORD_M } from './navConfig';
 import type { FixOutcome } from './navRecords';

@@ -1,0 +1,100 @@
+import type { DrEkf } from '../ekf';
+import type { IntegrityVerdict } from '../integrity/judge';
+import type { SeenFix } from '../integrity/seenFix';
+import { fallBackTo, holdBy, knownPlace } from './carPlace';
+import type { Slip } from './filterCopies';
+import { byFilter, type FixPlace } from './fixEvidence';
+import { startMapMatch, stopMapMatch } from './mapMatching';
+import { isMatching } from './matcher';
+import type { NavState } from './navState';
+import { ownWay } from './ownWay';
+
+/** A fix right after a jump tells so well where the car is. */
+const UNDONE_JUMP_SIGMA_M = 10;
+
+/** Where nothing tells how far false fixes have led the dead reckoning aside, it may be so much. */
+const UNNOTICED_M = 50;
+
+interface FoundOut {
+  verdict: IntegrityVerdict;
+  /** Fixes were distrusted before, so that they have led nothing astray. */
+  isKnown: boolean;
+  /** The car tells how it moves. */
+  followsCar: boolean;
+  slip: Slip | null;
+  /** Fixes along the way since the first one. */
+  firstWay: readonly SeenFix[];
+}
+
+/** Finds the car again where fixes that were found to lie have led the dead reckoning astray. */
+export function undoLies(s: NavState, place: FixPlace, found: FoundOut): void {
+  const { verdict, isKnown, followsCar, slip, firstWay } = found;
+  const undone = beforeJump(s, verdict, place);
+  const hasBegun = verdict.verdict === 'shape' && !isKnown;
+  const own = hasBegun ? ownWay(s, firstWay) : null;
+  const ekf = own?.ekf ?? undone ?? betterCopy(s, verdict, slip);
+  if (ekf) goBackTo(s, ekf, own?.vouched);
+  else if (restsOnLies(s)) forgetPlace(s);
+  else if (hasBegun && !followsCar) s.filter?.ekf.inflatePosition(UNNOTICED_M);
+}
+
+/** The filter, back where it would be without the false fixes that it followed aside; null when it followed none. */
+function beforeJump(
+  { filter, believedJump }: NavState,
+  verdict: IntegrityVerdict,
+  fix: FixPlace,
+): DrEkf | null {
+  if (!filter) return null;
+  const then = filter.at(fix.atUs);
+  const offset = { e: fix.e - then.e, n: fix.n - then.n };
+  if (!believedJump.note(verdict, offset)) return null;
+  const ekf = filter.ekf.clone();
+  ekf.relocate(ekf.east + offset.e, ekf.north + offset.n, UNDONE_JUMP_SIGMA_M);
+  return ekf;
+}
+
+/** The copy that knows better than the filter where the car is, now that the fixes were found out. */
+function betterCopy(s: NavState, { verdict }: IntegrityVerdict, slip: Slip | null): DrEkf | null {
+  if (verdict === 'shape' && slip) return slip.ekf;
+  // A spoofer may have led the filter astray before the fixes jumped.
+  return (verdict === 'shape' || verdict === 'jump') && s.filter ? s.copies.against(s.filter.ekf) : null;
+}
+
+/** Goes on from a copy of the filter that was made before the fixes led it astray. */
+function goBackTo(s: NavState, copy: DrEkf, vouched = true): void {
+  const { east, north, positionSigma } = copy;
+  s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma), vouched);
+  holdBy(s, copy);
+  s.copies.clear();
+  s.stats.slips += 1;
+  startMapMatch(s);
+}
+
+/** Nothing but fixes that were found to lie has told where the car is. */
+function restsOnLies({ integrity, filter, started, anchor }: NavState): boolean {
+  if (!integrity.believesNothing) return false;
+  return filter ? started?.method === 'course' || started?.method === 'alignment' : anchor?.sat === true;
+}
+
+function forgetPlace(s: NavState): void {
+  fallBackTo(s, null);
+  s.copies.clear();
+  stopMapMatch(s);
+  s.map.roads.matcher?.forgetOthers();
+}
+
+/** A car that was carried may be where the fixes have it, though they are not believed yet. */
+export function reachTo(s: NavState, place: FixPlace): void {
+  const reckoned = byFilter(s, place);
+  if (!reckoned || reckoned.distanceM <= reckoned.sigmaM) return;
+  s.filter!.ekf.inflatePosition(reckoned.distanceM);
+  if (isMatching(s)) startMapMatch(s);
+}
+
+/** A car that tells nothing has left its anchor as fast as usual, unless the driver put it there. */
+export function growAnchor({ anchor, driverSaidAtM, integrity, silence }: NavState, tUs: number): void {
+  const { lastTrustedFixUs } = integrity;
+  if (!anchor || driverSaidAtM !== null || lastTrustedFixUs === undefined) return;
+  const drivenM = (silence.usualMps * (tUs - lastTrustedFixUs)) / 1_000_000;
+  anchor.distanceM = Math.max(anchor.distanceM, drivenM);
+}
