@@ -84,19 +84,32 @@ it.each([
 
 it('says that it falls silent, but not for a bridge, nor each time in a bad place', () => {
   let second = 0;
+  let alongM = 0;
+  let mps = 0;
   const guide = new VoiceGuide(note, () => 1000 * second);
   const release = guide.claim();
   const told = (state: GuidanceStep['state'], seconds: number) => {
     const { guidance } = route(900);
-    const lost = route(900, { guidance: { ...guidance!, state } });
-    for (const end = second + seconds; second < end; second++) guide.update(lost, undefined, false, t, 'en');
+    for (const end = second + seconds; second < end; second++) {
+      alongM += mps;
+      guide.update(route(900, { guidance: { ...guidance!, state, alongM } }), undefined, false, t, 'en');
+    }
     return notes.splice(0).length;
   };
-  const beforeTheDrive = told('unsure', 30);
+  // In a house satellites come and go as well.
+  const beforeTheDrive = [told('unsure', 30), told('on', 30), told('unsure', 30)];
+  mps = 14;
   const underBridge = [told('on', 10), told('unsure', 7), told('on', 10)];
   const jammed = [told('unsure', 60), told('on', 10), told('unsure', 30), told('on', 60), told('unsure', 60)];
+  mps = 0;
+  const parked = [told('on', 200), told('unsure', 60)];
   release();
-  expect([beforeTheDrive, ...underBridge, ...jammed]).toEqual([0, 0, 0, 0, 1, 0, 0, 0, 1]);
+  expect([beforeTheDrive, underBridge, jammed, parked]).toEqual([
+    [0, 0, 0],
+    [0, 0, 0],
+    [1, 0, 0, 0, 1],
+    [0, 0],
+  ]);
 });
 
 it('cuts off what it says of a turn that a new plan no longer takes', async () => {

@@ -107,7 +107,7 @@ export class VoiceGuide {
       isHeld: heldAt !== undefined,
     });
     const isLed = guidance.state !== 'unsure' || heldAt !== undefined || ownWay === true;
-    return this.current.silence.isNews(isLed) ? [...due, { kind: 'lost' }] : due;
+    return this.current.silence.isNews(isLed, guidance.alongM) ? [...due, { kind: 'lost' }] : due;
   }
 }
 
@@ -115,22 +115,32 @@ export class VoiceGuide {
 const LOST_MS = 8000;
 /** Where satellites come and go, nobody wants to hear of it each time. */
 const LOST_AGAIN_MS = 120_000;
+/** A phone that lies in a house with a route open seems to move less. */
+const LED_M = 100;
 
 /** Notices when the voice has fallen silent because nobody knows where the next turn is. */
 class UnaskedSilence {
   private wasLed = false;
+  /** Where on the plan the voice began to lead. */
+  private fromM = Number.POSITIVE_INFINITY;
   private sinceMs: number | null = null;
   private toldMs = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly clock: () => number) {}
 
   /** True once, when the driver should hear of it. */
-  isNews(isLed: boolean): boolean {
+  isNews(isLed: boolean, alongM: number): boolean {
+    // A new plan counts from its own beginning.
+    this.fromM = Math.min(this.fromM, alongM);
     if (isLed) {
-      this.wasLed = true;
+      this.wasLed ||= alongM - this.fromM >= LED_M;
       this.sinceMs = null;
+      return false;
     }
-    if (isLed || !this.wasLed) return false;
+    if (!this.wasLed) {
+      this.fromM = alongM;
+      return false;
+    }
     const now = this.clock();
     this.sinceMs ??= now;
     if (now - this.sinceMs < LOST_MS) return false;
