@@ -114,6 +114,19 @@ describe('a route', () => {
     expect(rig.snapshot).toMatchObject({ status: 'active', guidance: { state: 'on' } });
   });
 
+  it('leads by a stop that was added while nobody knew where the car is', () => {
+    const rig = new RouteRig(town.bytes);
+    rig.show(at.A, { speedMps: 0 });
+    rig.routes.start(at.I);
+    rig.wait();
+    rig.lose();
+    rig.routes.addStop({ ...at.G, name: 'G' });
+    rig.wait();
+    rig.show(at.A, { speedMps: 0 });
+    const { plan, stops, replanFailure } = rig.snapshot!;
+    expect([plan!.stops?.map(({ key }) => key), replanFailure]).toEqual([[stops[0].key], undefined]);
+  });
+
   it('is led anew by a turn that can still be told, or from beyond it', () => {
     const town = drawnGraph(
       `

@@ -257,7 +257,9 @@ function fixOf(position: ShownPosition): GuidanceFix {
 
 function replan(s: RouteState, { state }: GuidanceStep, position: ShownPosition): void {
   if (s.planning) return;
-  if (s.origin.settle(state)) plan(s, 'placed');
+  // The driver changed the stops while nobody knew where the car was.
+  if (s.snapshot.replanFailure === 'no-position') plan(s, 'stops');
+  else if (s.origin.settle(state)) plan(s, 'placed');
   else if (state === 'off' && s.pace.allowsPlan(position, s.deps.now()) && !isHeldAtStop(s, position)) {
     passIfBehind(s, position);
     plan(s, 'off-route');

@@ -137,6 +137,13 @@ export class RouteRig {
     this.wait();
   }
 
+  /** Nobody knows any more where the car is. */
+  lose(): void {
+    this.position = null;
+    this.moved.emit();
+    this.wait();
+  }
+
   /** Drives from place to place, with a position each second, until `isOver`. */
   drive(
     line: readonly LatLon[],
