@@ -81,6 +81,8 @@ const KEPT_US = 4_000_000;
 const KEPT_M = 20;
 /** Older copies err by more, and there is a younger one. */
 const LONGEST_KEPT_US = 40_000_000;
+/** A copy that is less sure of the speed's scale leaves the true fixes of a fast car by itself. */
+const SURE_SCALE = 0.005;
 /** A copy made after the fixes began to leave the car sees only a part of it. */
 const LIKE_SHARE = 0.7;
 /** A wrong scale of the car's speed would mislead both witnesses alike. */
@@ -335,7 +337,7 @@ export class FilterCopy {
   private isLeftSince(push: Push): boolean {
     const { offsets, offset, offsetUs, sinceUs } = this;
     const keptUs = push.tUs - sinceUs;
-    if (keptUs < KEPT_US || keptUs > LONGEST_KEPT_US) return false;
+    if (keptUs < KEPT_US || keptUs > LONGEST_KEPT_US || this.scaleSigma > SURE_SCALE) return false;
     const then = offsets.find(({ tUs }) => tUs >= push.tUs);
     if (!then || hypot(then.e, then.n) > KEPT_M) return false;
     const forS = (offsetUs - then.tUs) / 1_000_000;
