@@ -143,8 +143,8 @@ function askCopies(s: NavState, fix: NavFix, { e, n, atUs, lagS }: FixPlace, off
   const { obdDistanceM: distanceM } = s.stats;
   const courseRad = courseNow(s, fix, atUs);
   const sigmaM = hAccM / SQRT_68;
-  const { pushes } = s.unfeltPush;
-  return s.copies.compare({ tUs, distanceM, e, n, sigmaM, lagS, courseRad, speedMps }, offRoads, pushes);
+  const { sure } = s.unfeltPush;
+  return s.copies.compare({ tUs, distanceM, e, n, sigmaM, lagS, courseRad, speedMps }, offRoads, sure);
 }
 
 function notePush(s: NavState, { tUs, speedMps, courseRad = 0 }: NavFix): void {

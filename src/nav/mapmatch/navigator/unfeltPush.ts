@@ -27,6 +27,8 @@ const LONGEST_GAP_US = 2_500_000;
 const LEAST_MPS = 0.8;
 const USUAL_SCALE = 3.5;
 const USUAL_FIXES = 100;
+/** A small error of the frame's direction looks like a push when a car brakes from full speed or turns round. */
+const MOST_CHANGE_MPS = 20;
 /** By then the fixes have been led aside so far that it shows. */
 const KEPT_US = 85_000_000;
 
@@ -67,7 +69,14 @@ export class UnfeltPush {
       });
     }
     this.pushes = this.pushes.filter(push => tUs - push.tUs <= KEPT_US);
-    if (this.recent.length === 2 * SIDE) this.keep(this.pushAmong(this.recent));
+    const changes = this.recent.map(old => hypot(e - old.e, n - old.n));
+    const isSteady = Math.max(...changes) <= MOST_CHANGE_MPS;
+    if (this.recent.length === 2 * SIDE && isSteady) this.keep(this.pushAmong(this.recent));
+  }
+
+  /** None where there were several: then it is the phone that feels badly, or the road that is rough. */
+  get sure(): readonly Push[] {
+    return this.pushes.length === 1 ? this.pushes : [];
   }
 
   /** Of pushes close to each other the largest is the one. */
