@@ -19,6 +19,9 @@ const SMOOTHING_SHARE = 1 / Math.sqrt(3);
 /** A trusted satellite fix this recently knows better than any coarse one. */
 const TRUSTED_WORD_M = 1000;
 
+/** Rests and courses have shown by then what the gyro reads at rest, if they ever do. */
+const GYRO_KNOWN_AFTER_US = 60_000_000;
+
 /** A fix in the navigator's frame. */
 export interface LocatedFix {
   fix: NavFix;
@@ -87,6 +90,8 @@ export function updateFilter(s: NavState, located: LocatedFix): FixOutcome {
 function makeCopy(s: NavState, { fix, sigma: sigmaM, e, n, atUs }: LocatedFix): void {
   const { tUs } = fix;
   if (!freshSpeed(s, tUs)) return;
+  // A poor gyro that nobody knows yet would lead the copies away from true fixes.
+  if (!s.wheelYaw && !s.gyroRest.isKnown && tUs - s.firstTUs! < GYRO_KNOWN_AFTER_US) return;
   const { ekf } = s.filter!;
   const then = s.filter!.at(atUs);
   const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n, courseRad: courseNow(s, fix, atUs) };

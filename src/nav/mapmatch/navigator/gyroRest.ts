@@ -33,7 +33,8 @@ interface Course {
 export class GyroRest {
   /** Is taken off each sample. */
   private offset = ZERO;
-  private isKnown = false;
+  /** What it reads at rest has been learnt. */
+  isKnown = false;
   /** As the phone lay last. */
   gravity = ZERO;
 

@@ -30,6 +30,18 @@ describe.each([0, 0.004, -0.012, 0.026])('a gyro that turns by %d rad/s at rest'
   });
 });
 
+it('keeps true fixes on a winding motorway before the gyro is known', () => {
+  const car = carWith(0.026);
+  car.phone.tremor = 0.5;
+  car.drive(15, { kph: 108 });
+  const statuses = Array.from({ length: 60 }, (_, s) => {
+    car.drive(1, { kph: 108, left: 0.04 * Math.sin(s / 12) });
+    const [lateE, lateN] = [-30 * Math.sin(car.psi), -30 * Math.cos(car.psi)];
+    return car.fix(lateE, lateN, { speedMps: 30, courseRad: car.psi, courseAccRad: 0.01 }).status;
+  });
+  expect(statuses).not.toContain('untrusted');
+});
+
 it('follows a ferry that turns under the standing car', () => {
   const car = carWith(0);
   car.startFromPose();
