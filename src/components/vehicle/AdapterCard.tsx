@@ -14,13 +14,13 @@ import { useAdapterStatus, useNavStatus } from '../status/useNavStatus';
 import { carRows, linkErrorText } from './carTexts';
 
 interface AdapterCardProps {
-  /** The first of the adapters that the app may connect by itself. */
-  remembered?: LinkDevice;
+  /** The one that "Connect" tries first; without one there is nothing to connect. */
+  next?: LinkDevice;
   onConnect(): void;
 }
 
 /** Which adapter it is and how it does, what the car tells, and what went wrong last. */
-export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
+export function AdapterCard({ next, onConnect }: AdapterCardProps) {
   const { t } = useT();
   const palette = usePalette();
   const link = useVehicleLinkSnapshot();
@@ -30,11 +30,7 @@ export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
   const { adapterTint, adapterColor, adapterLabel } = useNavStatus();
   const { adapter, activeDeviceId, devices } = link;
   const active = devices.find(({ id }) => id === activeDeviceId);
-  // The link knows its last adapter for longer than the driver may want to.
-  const isForgotten =
-    activeDeviceId === null &&
-    !devices.some(({ id, rank }) => id === adapter?.deviceId && rank === 'remembered');
-  const verified = isForgotten ? null : adapter;
+  const name = activeDeviceId === null ? next?.name : (adapter?.name ?? active?.name);
   return (
     <ScreenSection>
       <View style={styles.head}>
@@ -44,14 +40,14 @@ export function AdapterCard({ remembered, onConnect }: AdapterCardProps) {
           </View>
           <View style={styles.texts}>
             <T w="semibold" size={16} fit>
-              {verified?.name ?? active?.name ?? remembered?.name ?? t('obdAdapter')}
+              {name ?? t('obdAdapter')}
             </T>
             <T size={13} color={adapterColor}>
               {adapterLabel}
             </T>
           </View>
         </View>
-        <LinkAction canConnect={remembered !== undefined} onConnect={onConnect} />
+        <LinkAction canConnect={next !== undefined} onConnect={onConnect} />
       </View>
       {carRows({ link, settings, turnsFromWheels, isCarKnown }, palette, t).map(
         ({ labelKey, value, color }) => (

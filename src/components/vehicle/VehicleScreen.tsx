@@ -32,7 +32,9 @@ function CarDetails() {
   const { showEmulators } = useDevSettings();
   const [isChanging, setChanging] = useState(false);
   // Nobody but a developer wants to find a made-up drive behind "Connect".
-  const offered = devices.filter(({ transport }) => showEmulators || transport !== 'emulator');
+  const leftOut = showEmulators ? [] : ['emulator'];
+  const offered = devices.filter(({ transport }) => !leftOut.includes(transport));
+  const nextId = link.nextAdapter(leftOut);
   const gattDump = gattDumpOf(error);
 
   const connect = (id: string) => {
@@ -43,7 +45,7 @@ function CarDetails() {
   const connectAgain = () => {
     if (activeDeviceId !== null) return connect(activeDeviceId);
     releaseUpdaterHold();
-    void link.autoConnect(showEmulators ? [] : ['emulator'], { byDriver: true });
+    void link.autoConnect(leftOut, { byDriver: true });
   };
   const choose = (device: LinkDevice) => {
     if (device.id === activeDeviceId && state !== 'error') return;
@@ -56,7 +58,7 @@ function CarDetails() {
 
   return (
     <>
-      <AdapterCard remembered={offered.find(({ rank }) => rank === 'remembered')} onConnect={connectAgain} />
+      <AdapterCard next={offered.find(({ id }) => id === nextId)} onConnect={connectAgain} />
       {gattDump && (
         <ScreenAction secondary labelKey="copyGattDump" onPress={() => void shareText(gattDump)} />
       )}

@@ -110,6 +110,8 @@ test('asks the browser for one adapter at a time, and only after a tap', async (
   bluetooth.emit('onBluetoothState', { state: 'poweredOn' });
   await pass(1000);
   expect(bluetooth.connectRequests).toEqual([]);
+  // In the list, and beside "Connect".
+  expect([screen.getAllByText('A').length, screen.getAllByText('B').length]).toEqual([1, 2]);
   await press(en.connect);
   await pass(20_000);
   expect(bluetooth.connectRequests.map(({ id }) => id)).toEqual(['B']);

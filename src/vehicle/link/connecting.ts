@@ -68,13 +68,10 @@ export class Connecting {
     leaveOut: string[] = [],
     { byDriver = false }: Pick<SearchOptions, 'byDriver'> = {},
   ): Promise<boolean> {
-    const { feed, memory, devices, nowMs } = this.deps;
+    const { feed, nowMs } = this.deps;
     const { activeDeviceId, link } = feed.snapshot;
     if (this.round === this.wish || (activeDeviceId !== null && link !== 'error')) return true;
-    const remembered = memory.adapters().filter(({ transport }) => !leaveOut.includes(transport));
-    const allowed = remembered.filter(({ id }) => devices.isAllowed(id));
-    // A tap lets the browser ask for one adapter: the last that worked.
-    const candidates = allowed.length === 0 && byDriver ? remembered.slice(0, 1) : allowed;
+    const candidates = this.candidates(leaveOut, byDriver);
     if (candidates.length === 0) return false;
     if (candidates.length === 1) {
       await this.connect(candidates[0].id, { wait: true });
@@ -83,6 +80,15 @@ export class Connecting {
       await this.tryInTurn(candidates);
     }
     return true;
+  }
+
+  /** What `autoConnect` tries, in this order. */
+  candidates(leaveOut: string[], byDriver: boolean): RememberedAdapter[] {
+    const { memory, devices } = this.deps;
+    const remembered = memory.adapters().filter(({ transport }) => !leaveOut.includes(transport));
+    const allowed = remembered.filter(({ id }) => devices.isAllowed(id));
+    // A tap lets the browser ask for one adapter: the last that worked.
+    return allowed.length === 0 && byDriver ? remembered.slice(0, 1) : allowed;
   }
 
   async disconnect(): Promise<void> {

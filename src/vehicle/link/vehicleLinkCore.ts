@@ -146,6 +146,11 @@ export class VehicleLinkCore {
     return this.connecting.autoConnect(leaveOut, options);
   }
 
+  /** The adapter that a driver who asks for `autoConnect` gets first. */
+  nextAdapter(leaveOut?: string[]): string | null {
+    return this.connecting.candidates(leaveOut ?? [], true)[0]?.id ?? null;
+  }
+
   disconnect(): Promise<void> {
     return this.connecting.disconnect();
   }
