@@ -151,6 +151,12 @@ test('an unknown car is read by the first speed found, and by its wheels as soon
   }
 });
 
+test('an electric car, which tells no engine speed, is searched and read like any other', async () => {
+  const car = await driveCar(RENAULT_VIN, [WHEELS], undefined, { noRpm: true });
+  await car.loops(4);
+  expect(car.link.getSnapshot()).toMatchObject({ engine: 'engine-off', lastRpm: null, speedFromCan: true });
+});
+
 test('a full buffer does not lead the search back to a speed that was refused', async () => {
   const car = await driveCar(RENAULT_VIN, BUSY_BUS);
   await car.time.until(() => car.can.canProbation.status().state === 'checking', 1_200_000);

@@ -82,6 +82,20 @@ test('the bus is surveyed whenever the car stands after driving, and a failed pa
   ]);
 });
 
+test('a car without an engine is surveyed only just after it has driven: later it may be off', async () => {
+  const { car, answer, discovery, drive } = start([SPEED_ID]);
+  car.engineRunning = false;
+  car.survey = () => Promise.reject(new Error('the monitor is running'));
+  await drive(2, crawl);
+  await drive(1, stand);
+  car.survey = answer;
+  await drive(90, stand);
+  expect(discovery.status.state).toBe('waiting');
+  await drive(2, crawl);
+  await drive(8, stand);
+  expect(discovery.status.state).toBe('searching');
+});
+
 test('a speed that was found is used at once; if it proves wrong, the search goes on', async () => {
   const { car, deps, discovery, profiles, drive } = start([SPEED_ID, 0x300]);
   await drive(2, crawl);

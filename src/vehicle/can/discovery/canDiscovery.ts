@@ -58,6 +58,8 @@ export interface CanDiscoveryDeps {
 const SLICE_MS = 1000;
 const SURVEY_RETRY_US = 60_000_000;
 const SPEED_FRESH_US = 2_000_000;
+/** A car that drove so shortly ago is still on. An engine that stops isn't noticed any sooner. */
+const JUST_DRIVEN_US = 10_000_000;
 const EMPTY_SURVEYS = 2;
 const WHEELS = 4;
 /** So long a drive goes by the find before the search for a better one takes it away for some minutes. */
@@ -81,6 +83,9 @@ export class CanDiscovery {
   private polledSinceSlice = true;
   private surveyFailedUs = -Infinity;
   private lastObd: { rxUs: number; kph: number } | null = null;
+  private lastMovedUs = -Infinity;
+  /** Never so in electric cars, whether they tell an engine speed or not. */
+  private engineRan = false;
   /** The car has driven: a bus that was only just woken may still be silent. */
   private moved = false;
   /** The car goes by a find; null until it moves. */
@@ -201,6 +206,7 @@ export class CanDiscovery {
     this.vin = nextVin;
     this.batch = null;
     this.moved = false;
+    this.engineRan = false;
     this.searched = false;
     this.drivenSinceUs = null;
     this.discovered = null;
@@ -221,7 +227,9 @@ export class CanDiscovery {
 
   private canSurvey(): boolean {
     const { bus, nowUs } = this.deps;
-    const isStanding = bus.engineRunning() && this.freshKph() === 0;
+    const hasJustDriven = nowUs() - this.lastMovedUs <= JUST_DRIVEN_US;
+    const isOn = bus.engineRunning() || (!this.engineRan && hasJustDriven);
+    const isStanding = isOn && this.freshKph() === 0;
     return this.moved && isStanding && nowUs() - this.surveyFailedUs >= SURVEY_RETRY_US;
   }
 
@@ -316,7 +324,11 @@ export class CanDiscovery {
     if (sample.source === 'can') return;
     const { rxUs, raw } = sample;
     this.lastObd = { rxUs, kph: raw };
-    this.moved ||= raw > 0;
+    this.engineRan ||= this.deps.bus.engineRunning();
+    if (raw > 0) {
+      this.moved = true;
+      this.lastMovedUs = rxUs;
+    }
     this.polledSinceSlice = true;
     const { batch } = this;
     if (!batch) {

@@ -1,6 +1,10 @@
 import { Elm327Emulator } from '../../../devtools/emulator/adapter';
 import { type DriveProfile, profileAt } from '../../../devtools/emulator/driveProfile';
-import { type BroadcastMessage, STN_PROFILE } from '../../../devtools/emulator/emulatorProfiles';
+import {
+  type BroadcastMessage,
+  type EmulatorProfile,
+  STN_PROFILE,
+} from '../../../devtools/emulator/emulatorProfiles';
 import { createLinkRig } from '../../../devtools/emulator/linkRig';
 import { wheelSpeeds } from '../../../devtools/emulator/mazdaFrames';
 import { Emitter } from '../../../platform/emitter';
@@ -57,13 +61,18 @@ const STEP_MS = 100;
 const MOTION_MS = 10;
 
 /** A car that drives round the town with an STN adapter and a phone in it, on simulated time. */
-export async function driveCar(vin: string, messages: CarMessage[], memory = new Map<string, string>()) {
+export async function driveCar(
+  vin: string,
+  messages: CarMessage[],
+  memory = new Map<string, string>(),
+  quirks: Partial<EmulatorProfile> = {},
+) {
   let adapter!: Elm327Emulator;
   const broadcast = messages.map(({ id, periodMs }) => ({ id, periodMs, data: [] }));
   const rig = createLinkRig(
     [{ id: 'obd', transport: 'ble', name: 'OBD' }],
     (_, time) => {
-      adapter = new Elm327Emulator(time, { ...STN_PROFILE, vin, broadcast });
+      adapter = new Elm327Emulator(time, { ...STN_PROFILE, ...quirks, vin, broadcast });
       adapter.setBroadcastSource(id => {
         const tS = time.nowUs() / 1e6;
         return messages.find(message => message.id === id)!.data(motionAt(tS - BUS_LAG_S), tS);
