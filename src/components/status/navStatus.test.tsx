@@ -1,13 +1,14 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { driveWith } from '../../devtools/emulator/linkRig';
 import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { type AppRuntime, provideRuntime } from '../../services/runtime/appRuntime';
 import { fakeSource } from '../../services/testing/fakeSource';
 import { Colors } from '../../theme/palette';
 import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
-import { driveStatus, navStatusFrom, type Troubles } from './navStatus';
+import { driveStatus, linkBadgeOf, navStatusFrom, type Troubles } from './navStatus';
 import { BADGE_BUSY_MAX_MS, useLinkBadge } from './useNavStatus';
 
 afterEach(() => vi.useRealTimers());
@@ -54,6 +55,17 @@ test('the status trusts no position more than the route does', () => {
   expect(said('TRUSTED', { isUnsure: true })).toBe('sUnsure');
   expect(said('UNTRUSTED', { isUnsure: true })).toBe('sUntrusted');
   expect(said('TRUSTED', { isLocationOff: true })).toBe('locationOff');
+});
+
+test('a car that never tells its VIN is connected while it tells its speed', async () => {
+  const { adapter, link, time } = await driveWith({ vinMisses: 99 });
+  const badge = () => linkBadgeOf(link.getSnapshot());
+  expect(badge()).toBe('ok');
+  await time.run(300_000);
+  expect([badge(), link.getSnapshot().vehicle?.vinSource]).toEqual(['ok', 'missing']);
+  adapter.setVehicle({ ignition: false });
+  await time.run(15_000);
+  expect(badge()).toBe('busy');
 });
 
 test('a search for the car that takes too long is no good sign; the next one starts afresh', () => {

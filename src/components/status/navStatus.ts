@@ -6,7 +6,7 @@ import type { AdapterStatus } from '../../services/navigation/adapterStatus';
 import { isApproximate } from '../../services/position/possibleSpeed';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { Palette, Tone, ToneName } from '../../theme/palette';
-import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
+import { isCarReached, type LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 
 /** How far the position can be trusted, and what of the car speaks, as every screen shows it. */
 export interface NavStatus {
@@ -107,14 +107,9 @@ function sourceKey(position: ShownPosition | null, trust: TrustState, adapter: A
 /** The connection to the car as one dot. */
 export type LinkBadge = 'ok' | 'busy' | 'bad';
 
-export function linkBadgeOf({
-  link,
-  protocolSearch,
-  vehicle,
-}: Pick<LinkSnapshot, 'link' | 'protocolSearch' | 'vehicle'>): LinkBadge {
-  if (protocolSearch) return 'busy';
-  if (link === 'idle' || link === 'error') return 'bad';
-  if (link !== 'polling') return 'busy';
-  if (vehicle?.vin) return 'ok';
-  return vehicle?.vinSource === 'missing' ? 'bad' : 'busy';
+export function linkBadgeOf(link: LinkSnapshot): LinkBadge {
+  if (link.protocolSearch) return 'busy';
+  if (link.link === 'idle' || link.link === 'error') return 'bad';
+  // On the road a car that falls silent is waited for, and its engine is unknown meanwhile.
+  return isCarReached(link) && link.engine !== 'unknown' ? 'ok' : 'busy';
 }

@@ -3,7 +3,7 @@ import type { ExchangeRecord } from '../elm/exchange';
 import type { Clock } from '../linkClock';
 import type { CanFrame, CanWindow } from '../monitor/frames';
 import type { EngineState, RpmSample, SpeedSample } from '../obd/samples';
-import type { LinkEvent, LinkSnapshot } from './linkSnapshot';
+import { isCarReached, type LinkEvent, type LinkSnapshot } from './linkSnapshot';
 
 const FIRST_SNAPSHOT: LinkSnapshot = {
   link: 'idle',
@@ -50,7 +50,7 @@ export class LinkFeed {
   /** The only writer of the snapshot. */
   update(patch: Partial<LinkSnapshot>): void {
     const next = { ...this.current, ...patch };
-    if (next.link === 'polling' && next.vehicle?.vin) {
+    if (isCarReached(next)) {
       next.tryingSinceMs = null;
     } else if (!('tryingSinceMs' in patch) && next.link !== 'idle' && next.link !== 'error') {
       const nextStep =

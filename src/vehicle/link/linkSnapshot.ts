@@ -90,6 +90,15 @@ export interface LinkSnapshot {
   canOff: 'adapter' | 'car' | 'firmware' | null;
 }
 
+/** The speed alone will do: many old vans never tell their VIN. */
+export function isCarReached({
+  link,
+  vehicle,
+  lastSpeed,
+}: Pick<LinkSnapshot, 'link' | 'vehicle' | 'lastSpeed'>): boolean {
+  return link === 'polling' && (lastSpeed !== null || !!vehicle?.vin);
+}
+
 /** The adapter in use belongs to the developer tools. */
 export function isEmulated({ activeDeviceId }: Pick<LinkSnapshot, 'activeDeviceId'>): boolean {
   return activeDeviceId?.startsWith('emulator:') ?? false;
