@@ -4,6 +4,7 @@ import { inProcessLink } from '../../nav/mapmatch/host/inProcessLink';
 import type { NavReply } from '../../nav/mapmatch/host/protocol';
 import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
 import type { PermissionAnswer } from '../../platform/permissions';
+import { unnamedCar } from '../../vehicle/link/linkSnapshot';
 import { GNSS_FLAGS } from '../../vehicle/sensors/sensorRecords';
 import { createCarRig, VIN } from './testing/carRig';
 import { townMap } from './testing/town';
@@ -168,4 +169,16 @@ test('the car may say late who it is, or be another one', () => {
     "nav vehicle's VIN came: what was kept for the unknown car is its now",
     'nav vehicle changed: restart',
   ]);
+});
+
+test('what a car without a VIN has taught is not applied to the next car', () => {
+  const rig = createCarRig();
+  const van = { vin: null, build: ['981A8011'] };
+  rig.connect(van);
+  rig.pass(1);
+  rig.calibration.saveSpeedScale(unnamedCar(van), 1.08, 1e-5);
+  rig.connect({ vin: VIN, build: ['BE3FA813'] });
+  rig.pass(1);
+  expect(rig.calibration.speedScale(VIN)).toBeNull();
+  expect(rig.calibration.speedScale(unnamedCar(van))?.ks).toBe(1.08);
 });

@@ -283,7 +283,7 @@ test('a car that never tells its VIN is called missing after six tries', async (
   await time.run(300_000);
   expect(link.getSnapshot().vehicle).toMatchObject({ vin: null, vinSource: 'missing' });
   expect(told().at(-1)).toBe('vin: not read after 6 retries (last 0902: no-data)');
-  expect(link.expectedCar()).toBe('unknown-car');
+  expect(link.expectedCar()).toMatch(/^unknown-car /);
 });
 
 test('adapter text reaches the trip log in full and crash reports only as its shape', async () => {

@@ -4,8 +4,13 @@ import type { CanShadowStatus } from '../monitor/frames';
 import type { EngineState, PollStats, RpmSample, SpeedSample } from '../obd/samples';
 import type { AdapterCapabilities, VehicleReading } from '../obd/vehicleInit';
 
-/** The car key of a car whose VIN is not known. */
+/** The car key of a car of which nothing is known. */
 export const UNKNOWN_CAR = 'unknown-car';
+
+/** The key of a car without its VIN. Cars of another build get another one: what one car taught is wrong for the next. */
+export function unnamedCar({ build }: Pick<VehicleReading, 'build'>): string {
+  return [UNKNOWN_CAR, ...(build ?? [])].join(' ');
+}
 
 export type LinkState =
   | 'idle'

@@ -3,15 +3,15 @@ import { memoryStore } from '../../platform/kvStore';
 import { LinkMemory } from './memory';
 
 /**
- * Cars met one after another, each as its VIN ("-": not read) and protocol. Gives how the last one was identified,
+ * Cars met one after another, each as its VIN ("-": not read), protocol and ECUs. Gives how the last one was identified,
  * and the cars remembered then.
  */
 function meet(cars: string): string {
   const memory = new LinkMemory(memoryStore(), () => 0);
   let last = '';
   for (const car of cars.split(' ')) {
-    const [vin, protocol] = [car[0] === '-' ? null : car[0], Number(car.slice(1))];
-    const reading = { vin, protocol: null, supportedPids01: [], speedEcu: null };
+    const [vin, protocol] = [car[0] === '-' ? null : car[0], Number(car[1])];
+    const reading = { vin, protocol: null, supportedPids01: [], speedEcu: null, build: [...car.slice(2)] };
     const identified = memory.identifyCar(reading, protocol);
     last = `${identified.vin ?? '-'} ${identified.vinSource ?? 'unknown'}`;
   }
@@ -25,6 +25,8 @@ test.each([
   ['A6 -7', '- unknown: -7 A6'],
   ['A6 -7 B7', 'B read: B7 A6'],
   ['-5 B7', 'B read: B7 -5'],
+  ['A6ab -6v A6ab -6v', '- unknown: -6 A6'],
+  ['A6ab -6v A6ab -6b', 'A remembered: A6 -6'],
   ['A6 B6 C6 D6 E6 F6 G6 H6 I6', 'I read: I6 H6 G6 F6 E6 D6 C6 B6'],
 ])('after the cars %s', (cars, expected) => {
   expect(meet(cars)).toBe(expected);

@@ -2,6 +2,7 @@ import type { KvStore } from '../../platform/kvStore';
 import {
   type Fields,
   getRecords,
+  isListOf,
   isNumber,
   isRecord,
   isRecordOf,
@@ -32,10 +33,12 @@ export interface RememberedAdapter {
   vin?: string;
 }
 
-/** A car without a readable VIN is remembered by its protocol alone. */
+/** A car without a readable VIN is remembered by its protocol and build alone. */
 export interface RememberedCar {
   vin: string | null;
   protocolNumber: number | null;
+  /** As it was first told. */
+  build?: string[];
   /** UTC milliseconds. */
   seenAt: number;
 }
@@ -54,6 +57,7 @@ const ADAPTER: Fields<RememberedAdapter> = {
 const CAR: Fields<RememberedCar> = {
   vin: orNull(isText),
   protocolNumber: [orNull(isNumber), null],
+  build: optional(isListOf(isText)),
   seenAt: [isNumber, 0],
 };
 
@@ -116,27 +120,36 @@ export class LinkMemory {
       );
   }
 
-  /** Notes the car as the latest. One that did not tell its VIN is taken for the last on its protocol. */
+  /** Notes the car as the latest. One that did not tell its VIN is taken for the last of its protocol and build. */
   identifyCar(vehicle: VehicleReading, protocolNumber: number | null): VehicleInfo {
     const cars = this.cars();
     const seen = { protocolNumber, seenAt: this.nowMs() };
+    const isAlike = (car: RememberedCar) =>
+      car.protocolNumber === protocolNumber && isSameBuild(car.build, vehicle.build);
     if (vehicle.vin) {
       const { vin } = vehicle;
-      const others = cars.filter(
-        car => car.vin !== vin && (car.vin !== null || car.protocolNumber !== protocolNumber),
-      );
-      this.storeCars([{ ...cars.find(car => car.vin === vin), vin, ...seen }, ...others]);
+      const others = cars.filter(car => car.vin !== vin && (car.vin !== null || !isAlike(car)));
+      const { build } = vehicle;
+      this.storeCars([{ ...cars.find(car => car.vin === vin), vin, build, ...seen }, ...others]);
       return { ...vehicle, vinSource: 'read' };
     }
-    const last = cars.find(car => car.protocolNumber === protocolNumber);
+    const last = cars.find(isAlike);
     const vin = last?.vin ?? null;
-    this.storeCars([{ ...last, vin, ...seen }, ...cars.filter(car => car !== last)]);
-    return vin ? { ...vehicle, vin, vinSource: 'remembered' } : { ...vehicle };
+    const build = last?.build ?? vehicle.build;
+    this.storeCars([{ ...last, vin, build, ...seen }, ...cars.filter(car => car !== last)]);
+    const known = { ...vehicle, build };
+    return vin ? { ...known, vin, vinSource: 'remembered' } : known;
   }
 
   private storeCars(cars: RememberedCar[]): void {
     this.store.setJson(CARS_KEY, cars.slice(0, CARS_KEPT));
   }
+}
+
+/** The line of an ECU gets lost now and then, so one of the two may lack some. */
+function isSameBuild(one: string[] = [], other: string[] = []): boolean {
+  const [fewer, more] = one.length < other.length ? [one, other] : [other, one];
+  return fewer.every(pids => more.includes(pids));
 }
 
 function withoutConnection({ connected: _, ...info }: AdapterInfo): AdapterInfo {

@@ -15,7 +15,7 @@ import { Connecting, type ConnectOptions } from './connecting';
 import { type DeviceIdentity, DeviceList } from './devices';
 import { LinkFeed } from './feed';
 import { Line, type LinkRun } from './line';
-import { type LinkEvent, type LinkSnapshot, UNKNOWN_CAR } from './linkSnapshot';
+import { type LinkEvent, type LinkSnapshot, unnamedCar } from './linkSnapshot';
 import { LinkMemory, type RememberedAdapter } from './memory';
 import { SessionRunner } from './sessionRunner';
 import { SpeedSource } from './speedSource';
@@ -216,8 +216,8 @@ export class VehicleLinkCore {
 
   /** The key under which other services keep what they know of the car; null when no car was ever seen. */
   expectedCar(): string | null {
-    const isKnown = this.feed.snapshot.vehicle !== null || this.memory.cars().length > 0;
-    return isKnown ? (this.expectedVin() ?? UNKNOWN_CAR) : null;
+    const car = this.feed.snapshot.vehicle ?? this.memory.cars()[0];
+    return car ? (this.expectedVin() ?? unnamedCar(car)) : null;
   }
 
   async dispose(): Promise<void> {

@@ -1,7 +1,7 @@
 import type { CommandSender, ExchangeRecord } from '../elm/exchange';
 import { compact, parseProtocolNumber } from '../elm/replies';
 import { hex } from '../hex';
-import { parseMode01, respondingEcus } from './answers';
+import { type EcuAnswer, parseMode01, respondingEcus } from './answers';
 import { decodeSupportedPids, PID_RPM, PID_SPEED, PID_SUPPORTED_01_20 } from './pids';
 import { ENGINE_ECU, pinEcu } from './pinnedEcu';
 import { askForCar, carAnswered } from './probe';
@@ -29,6 +29,8 @@ export interface VehicleReading {
   supportedPids01: string[];
   vin: string | null;
   speedEcu: string | null;
+  /** The PIDs as each ECU told them: most kinds of car have others, and the same car always has the same. */
+  build?: string[];
 }
 
 /** How this car is best polled. */
@@ -95,11 +97,12 @@ export async function initVehicle(
   // Fixing the protocol keeps the adapter from searching again whenever the car is silent.
   if (protocolNumber) await send(`ATSP${hex(protocolNumber)}`, { timeoutMs: 1000 });
 
-  const pids = supportedPids(car);
+  const told = toldPids(car);
   // The ECU that tells the speed may have missed the question, and the link would stop for good.
-  if (!pids.includes(SPEED)) pids.push(...supportedPids(await askForCar(send, false)));
-  vehicle.supportedPids01 = [...new Set(pids)].sort();
-  if (!pids.includes(SPEED)) return { ...result, error: 'no-speed-pid' };
+  if (!namesSpeed(told)) told.push(...toldPids(await askForCar(send, false)));
+  vehicle.supportedPids01 = [...new Set(told.flatMap(pidsOf))].sort();
+  vehicle.build = [...new Set(told.map(({ bytes }) => bytes.map(byte => hex(byte, 2)).join('')))].sort();
+  if (!namesSpeed(told)) return { ...result, error: 'no-speed-pid' };
   result.protocolNumber = protocolNumber;
 
   let ecus = await askForSpeed(send);
@@ -145,9 +148,9 @@ async function askForSpeed(send: CommandSender): Promise<number[]> {
   return respondingEcus(parseMode01(lines, PID_SPEED, 1));
 }
 
-function supportedPids({ lines }: ExchangeRecord): string[] {
-  return parseMode01(lines, PID_SUPPORTED_01_20, 4).flatMap(({ bytes }) => decodeSupportedPids(0, bytes));
-}
+const toldPids = ({ lines }: ExchangeRecord) => parseMode01(lines, PID_SUPPORTED_01_20, 4);
+const pidsOf = ({ bytes }: EcuAnswer) => decodeSupportedPids(0, bytes);
+const namesSpeed = (told: EcuAnswer[]) => told.some(answer => pidsOf(answer).includes(SPEED));
 
 async function tellsRpm(send: CommandSender, command: string): Promise<boolean> {
   const answer = await send(command, { timeoutMs: 1000 });

@@ -21,12 +21,13 @@ export function takeCar(s: PositionState, car: string): void {
   seedWheelYaw(s);
 }
 
-/** The VIN of the car that the navigator already follows. */
-export function nameCar(s: PositionState, vin: string): void {
-  s.deps.calibration.moveCar(UNKNOWN_CAR, vin);
-  s.run.car = vin;
+/** More is known of the car that the navigator already follows: its VIN, as a rule. */
+export function nameCar(s: PositionState, before: string, car: string): void {
+  s.deps.calibration.moveCar(before, car);
+  s.run.car = car;
   readPosesAnew(s);
-  s.deps.note("nav vehicle's VIN came: what was kept for the unknown car is its now");
+  const news = car.startsWith(UNKNOWN_CAR) ? 'vehicle is of a known build' : "vehicle's VIN came";
+  s.deps.note(`nav ${news}: what was kept for the unknown car is its now`);
 }
 
 /** With null: what is stored of the phone and by the driver. */

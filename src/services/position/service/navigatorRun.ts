@@ -1,6 +1,6 @@
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
-import { UNKNOWN_CAR } from '../../../vehicle/link/linkSnapshot';
+import { UNKNOWN_CAR, unnamedCar } from '../../../vehicle/link/linkSnapshot';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { nameCar, noteStorage, saveCalibration, takeCar } from './carMemory';
 import { newRun, type PositionState } from './state';
@@ -61,10 +61,12 @@ export function checkVehicle(s: PositionState): void {
   const { deps, run } = s;
   const { vehicle } = deps.link.getSnapshot();
   if (!vehicle) return;
-  const car = vehicle.vin ?? UNKNOWN_CAR;
+  const unnamed = unnamedCar(vehicle);
+  const car = vehicle.vin ?? unnamed;
   if (car === run.car) return;
-  if (run.car === UNKNOWN_CAR) {
-    nameCar(s, car);
+  // Earlier versions kept all cars without a VIN under one key.
+  if (run.car === unnamed || (run.car === UNKNOWN_CAR && !vehicle.vin)) {
+    nameCar(s, run.car, car);
   } else if (run.car !== null) {
     deps.note(
       vehicle.vin ? 'nav vehicle changed: restart' : 'nav vehicle unknown, not the one expected: restart',

@@ -6,7 +6,7 @@ import { type Drive, truePoseAt } from '../../../nav/mapmatch/sim/drive';
 import { Emitter } from '../../../platform/emitter';
 import { memoryStore } from '../../../platform/kvStore';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
-import type { LinkSnapshot } from '../../../vehicle/link/linkSnapshot';
+import { type LinkSnapshot, unnamedCar } from '../../../vehicle/link/linkSnapshot';
 import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch, MotionRow, Vector3 } from '../../../vehicle/sensors/sensorRecords';
 import { CalibrationStore } from '../calibrationStore';
@@ -18,7 +18,7 @@ export const VIN = 'JM1BL1SF5A1234567';
 /** Motion samples come in batches of so much. */
 const SLICE_US = 100_000;
 
-type Car = { vin: string | null } | null;
+type Car = { vin: string | null; build?: string[] } | null;
 
 /** Where the car really was, on the clock of the inputs. */
 interface Truth {
@@ -68,7 +68,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       link: {
         onSpeed: listener => speed.on(listener),
         onEngineState: listener => engine.on(listener),
-        expectedCar: () => (car ? (car.vin ?? 'unknown-car') : remembered),
+        expectedCar: () => (car ? (car.vin ?? unnamedCar(car)) : remembered),
         getSnapshot: () => ({ vehicle: car, engine: engineState }) as LinkSnapshot,
       },
       canSpeed: { onSample: listener => wheels.on(listener) },
