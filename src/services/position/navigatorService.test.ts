@@ -174,9 +174,12 @@ test('the car may say late who it is, or be another one', () => {
 test('what a car without a VIN has taught is not applied to the next car', () => {
   const rig = createCarRig();
   const van = { vin: null, build: ['981A8011'] };
+  // As earlier versions kept it.
+  rig.calibration.saveSpeedScale('unknown-car', 1.08, 1e-5);
+  rig.connect({ vin: null });
+  rig.pass(1);
   rig.connect(van);
   rig.pass(1);
-  rig.calibration.saveSpeedScale(unnamedCar(van), 1.08, 1e-5);
   rig.connect({ vin: VIN, build: ['BE3FA813'] });
   rig.pass(1);
   expect(rig.calibration.speedScale(VIN)).toBeNull();
