@@ -11,7 +11,7 @@ it.each<[string, Error, boolean]>([
   ['a full disk', new PlatformError('space', 'disk full'), false],
   ['a part that cannot be continued', new PlatformError('resume', 'the file is shorter'), false],
   ['a missing file', httpError(404), false],
-  ['a server out of order', httpError(503), false],
+  ['a server out of order', httpError(503), true],
 ])('trying again after %s may help: %s', (_, error, helps) => {
   expect(isPassing(error, job)).toBe(helps);
   expect(isPassing(error, { ...job, index: 1 })).toBe(false);

@@ -107,7 +107,7 @@ it('takes no more of an endless answer than the catalog announced', async () => 
 
 describe('a fault', () => {
   it.each<[string, (app: App) => void, string]>([
-    ['an error of the server', app => app.downloads.fake.serve(TILES, '', { status: 503 }), 'HTTP 503'],
+    ['a large file that is gone', app => app.downloads.fake.serve(TILES, '', { status: 410 }), 'HTTP 410'],
     ['a missing small file', app => app.downloads.fake.serve(smallFile, '', { status: 404 }), 'HTTP 404'],
     [
       'a file of another size',
@@ -153,30 +153,45 @@ describe('a fault', () => {
     expect(app.downloads.fake.calls.filter(({ url }) => url === smallFile)).toHaveLength(3);
   });
 
-  it('of the connection is tried again three times, behind the last byte that arrived', async () => {
-    const app = await withCatalog();
-    const { fake } = app.downloads;
-    fake.serve(TILES, release.files['odesa.pmtiles'], { cutAfter: 1_000_000 });
-    void app.maps.downloadRegion('odesa');
-    const requests = () => fake.calls.filter(({ url }) => url === TILES).map(({ from }) => from);
-    await until(() => app.shown()?.phase === 'paused');
-    expect(app.shown()).toMatchObject({ interrupted: true, bytes: inTiles(1_000_000) });
-    for (const seconds of [5, 30, 120]) {
-      const before = requests().length;
-      await vi.advanceTimersByTimeAsync(seconds * 1000 - 200);
-      expect(requests()).toHaveLength(before);
-      await until(() => requests().length > before && app.shown()?.phase === 'paused', 1000);
-    }
-    expect(requests()).toEqual([0, 1_000_000, 2_000_000, 3_000_000]);
-    expect(app.reports).toHaveLength(1);
+  const tilesRequests = ({ downloads }: App) =>
+    downloads.fake.calls.filter(({ url }) => url === TILES).map(({ from }) => from);
 
-    await vi.advanceTimersByTimeAsync(1_000_000);
-    expect(requests()).toHaveLength(4);
-    app.appState.fake.set('background');
-    app.appState.fake.set('active');
-    await until(() => !app.shown());
+  it('of the connection costs a few seconds as long as more arrives each time', async () => {
+    const app = await withCatalog();
+    app.downloads.fake.serve(TILES, release.files['odesa.pmtiles'], { cutAfter: 600_000 });
+    void app.maps.downloadRegion('odesa');
+    await until(() => app.shown()?.phase === 'paused');
+    expect(app.shown()).toMatchObject({ interrupted: true, bytes: inTiles(600_000) });
+    await until(() => !app.shown(), 40_000);
+    expect(tilesRequests(app)).toEqual([0, 1, 2, 3, 4, 5, 6].map(part => part * 600_000));
+    expect(app.reports).toHaveLength(1);
     expect(app.maps.getMapPacks().installed.active).toBe('odesa');
   });
+
+  it.each([429, 500, 502, 503])(
+    'of the server (%i) is waited for and costs nothing that arrived',
+    async status => {
+      const app = await withCatalog();
+      const tiles = release.files['odesa.pmtiles'];
+      app.downloads.fake.serve(TILES, tiles, { cutAfter: 1_000_000 });
+      void app.maps.downloadRegion('odesa');
+      await until(() => app.shown()?.phase === 'paused');
+      app.downloads.fake.serve(TILES, tiles, { status });
+      for (const seconds of [5, 30, 120, 600, 1800, 1800]) {
+        const before = tilesRequests(app).length;
+        await vi.advanceTimersByTimeAsync(seconds * 1000 - 200);
+        expect(tilesRequests(app)).toHaveLength(before);
+        await until(() => tilesRequests(app).length > before && app.shown()?.phase === 'paused', 1000);
+        expect(app.shown()).toMatchObject({ interrupted: true, bytes: inTiles(1_000_000) });
+      }
+      app.downloads.fake.serve(TILES, tiles);
+      app.appState.fake.set('background');
+      app.appState.fake.set('active');
+      await until(() => !app.shown(), 1000);
+      expect(tilesRequests(app)).toEqual([0, ...Array(7).fill(1_000_000)]);
+      expect(app.maps.getMapPacks().installed.active).toBe('odesa');
+    },
+  );
 });
 
 it.each([

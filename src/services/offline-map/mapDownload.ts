@@ -40,8 +40,10 @@ export class MapDownloads {
   private leaveNetworkSource: Unsubscribe = () => {};
   private readonly leaveAppState: Unsubscribe;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Automatic ones since the last run without a failure. */
+  /** Automatic ones since the download last got on. */
   private retries = 0;
+  /** A server that sends a file from its start each time must not count as getting on, or it costs a data plan. */
+  private mostArrived = 0;
   private noteStep: (text: string) => void = () => {};
   private reportFailure: FailureReporter = () => {};
 
@@ -71,6 +73,8 @@ export class MapDownloads {
       return;
     }
     this.job = { ...plan, auto };
+    this.retries = 0;
+    this.mostArrived = 0;
     await this.goOn(this.job, 0);
   };
 
@@ -88,6 +92,7 @@ export class MapDownloads {
     clearTimeout(this.retryTimer);
     delete job.pausedByDriver;
     delete job.checkEnded;
+    if (byDriver) this.retries = 0;
     if (byDriver && job.auto) job.anyNetwork = true;
     await this.goOn(job, shown.bytes);
   };
@@ -176,7 +181,10 @@ export class MapDownloads {
     }
     if (this.retries === 0) this.report(error, job, file.label);
     trySaveJob(job);
-    this.showPaused(job, arrivedBytes(job), !pausedByDriver);
+    const arrived = arrivedBytes(job);
+    if (arrived > this.mostArrived) this.retries = 0;
+    this.mostArrived = Math.max(arrived, this.mostArrived);
+    this.showPaused(job, arrived, !pausedByDriver);
     if (!pausedByDriver) this.scheduleRetry();
   }
 
@@ -214,15 +222,14 @@ export class MapDownloads {
   /** Out of the foreground nothing is tried again; the return to it takes over. */
   private scheduleRetry(): void {
     clearTimeout(this.retryTimer);
-    const delay = retryDelayMs(this.retries);
-    if (delay === undefined || getAppState() !== 'active') return;
+    if (getAppState() !== 'active') return;
     this.retryTimer = setTimeout(() => {
       this.retries += 1;
       const { job, shown } = this;
       if (job && shown?.interrupted && mayTransfer(job, this.network)) {
         void this.resumeDownload({ byDriver: false });
       }
-    }, delay);
+    }, retryDelayMs(this.retries));
   }
 
   private readonly takeNetwork = (kind: DownloadNetworkKind): void => {
