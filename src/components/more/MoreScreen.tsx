@@ -19,9 +19,11 @@ import { type MenuRow, menuRows } from './menuRows';
 /** Every page outside the map, with how things stand there. */
 export function MoreScreen() {
   const { t, language } = useT();
+  const { installed, download } = useMapPacks();
   const facts = {
     lessonsDone: useLessonsDone(),
-    activeMap: useMapPacks().installed.active,
+    activeMap: installed.active,
+    mapDownload: download,
     badges: useUpdateBadges(),
     found: useUpdateCenter().found,
     share: useShareSnapshot(),

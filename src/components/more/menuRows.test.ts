@@ -5,6 +5,7 @@ import { type MenuFacts, menuRows } from './menuRows';
 const QUIET = {
   lessonsDone: new Set(),
   activeMap: null,
+  mapDownload: null,
   badges: { app: false, maps: false },
   found: { native: null, js: null },
   share: { state: 'off', enabled: false },
@@ -54,6 +55,7 @@ it('tells how things stand on every page', () => {
     'Recording|bad',
     'Test switches, ELM terminal',
   ]);
+  expect(told({ activeMap: 'odesa', mapDownload: { phase: 'waiting' } })[1]).toBe(en.mapUpdateWaiting);
   expect(told({ share: { state: 'unavailable', enabled: true }, activeMap: 'odesa' }).slice(1, 4)).toEqual([
     'Ready offline|ok',
     'Up to date',

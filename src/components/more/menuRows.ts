@@ -3,6 +3,7 @@ import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import { fmtBytes } from '../../i18n/valueTexts';
 import type { IconName } from '../../platform/symbolIcon';
+import type { MapDownload } from '../../services/offline-map/downloadJob';
 import type { ShareSnapshot, ShareState } from '../../services/sharing/positionShareService';
 import type { UpdateFound } from '../../services/updates/updateRules';
 import type { ToneName } from '../../theme/palette';
@@ -23,6 +24,7 @@ export interface MenuRow {
 export interface MenuFacts {
   lessonsDone: ReadonlySet<string>;
   activeMap: string | null;
+  mapDownload: Pick<MapDownload, 'phase'> | null;
   badges: { app: boolean; maps: boolean };
   found: Pick<UpdateFound, 'native' | 'js'>;
   share: Pick<ShareSnapshot, 'state' | 'enabled'>;
@@ -61,9 +63,10 @@ function guideRow({ lessonsDone }: MenuFacts, t: Translate): MenuRow {
   return { ...row, state: fill(t('guideProgress'), { done, total: AVAILABLE_LESSONS.length }) };
 }
 
-function mapsRow({ badges, activeMap }: MenuFacts, t: Translate): MenuRow {
+function mapsRow({ badges, activeMap, mapDownload }: MenuFacts, t: Translate): MenuRow {
   const row = { path: '/more/downloads', icon: 'map', label: 'downloads', badge: badges.maps } as const;
   if (badges.maps) return { ...row, state: t('updateAvailable'), tone: 'bad' };
+  if (mapDownload?.phase === 'waiting') return { ...row, state: t('mapUpdateWaiting') };
   if (activeMap !== null) return { ...row, state: t('readyOffline'), tone: 'ok' };
   return { ...row, state: t('notDownloaded') };
 }

@@ -6,6 +6,7 @@ import { fill } from '../../i18n/strings';
 import { build } from '../../platform/device';
 import { openLink } from '../../platform/screens';
 import { updates } from '../../platform/updates';
+import { useMapPacks } from '../../services/offline-map/offlineMaps';
 import { APP_STORE_URL, STORE_BUILD } from '../../services/settings/buildSettings';
 import { type LatestBuild, openAltStore, ownBuild } from '../../services/updates/appBuild';
 import { checkForUpdates, useUpdateCenter } from '../../services/updates/updateCenter';
@@ -22,8 +23,10 @@ export function UpdateScreen() {
   const { t } = useT();
   const [own] = useState(ownBuild);
   const { found, checking } = useUpdateCenter();
+  const { download } = useMapPacks();
   const altStore = useAltStore();
   const isCurrent = !found.native && found.js === null && own.release;
+  const waitingMap = download?.phase === 'waiting' && `${t('downloads')}: ${t('mapUpdateWaiting')}`;
   return (
     <ScreenContent title={t('appUpdate')}>
       <ScreenSection title={t('appUpdateThisApp')}>
@@ -36,6 +39,7 @@ export function UpdateScreen() {
       {found.testFlight && <AppStoreOffer />}
       {found.native && <NewBuild offered={found.native} openStore={altStore.open} />}
       {isCurrent && <UpToDate checking={checking} />}
+      {waitingMap && <ScreenNote>{waitingMap}</ScreenNote>}
       {build.platform === 'ios' && !STORE_BUILD && <SideLoading {...altStore} />}
       <Checks />
     </ScreenContent>

@@ -7,6 +7,7 @@ import { en } from '../../i18n/strings';
 import { fake as device } from '../../platform/device.memory';
 import { fake as screens } from '../../platform/screens.memory';
 import { fake as script } from '../../platform/updates.memory';
+import { offlineMaps } from '../../services/offline-map/offlineMaps';
 import { newBuild } from '../../services/updates/testing/updatesApp';
 import * as center from '../../services/updates/updateCenter';
 import type { UpdateStore } from '../../services/updates/updateStore';
@@ -95,6 +96,16 @@ test('checks by hand, and says how they went', async () => {
   open();
   screen.getByText(en.appUpdateOff);
   expect(screen.queryByText(en.appUpdateUpToDate)).toBeNull();
+});
+
+test('a map that waits for the end of a drive is told beside an app that is up to date', () => {
+  const download = { region: 'odesa', phase: 'waiting', bytes: 9, total: 9, auto: true } as const;
+  open();
+  act(() => offlineMaps.packs.showDownload({ download }));
+  screen.getByText(en.appUpdateUpToDate);
+  screen.getByText(`${en.downloads}: ${en.mapUpdateWaiting}`);
+  act(() => offlineMaps.packs.showDownload({ download: null }));
+  expect(screen.queryByText(new RegExp(en.mapUpdateWaiting))).toBeNull();
 });
 
 test('where the store app for side-loaded builds is missing, the build can be shared', async () => {
