@@ -240,19 +240,25 @@ describe('a pause', () => {
     expect(later.maps.getMapPacks().installed.active).toBe('odesa');
   });
 
-  it('keeps what arrived of a large file, also for the next start', async () => {
+  it.each([
+    { end: 'the app ends', safe: 2_000_000 },
+    { end: 'the phone loses its power', safe: 1_500_000 },
+  ])('keeps what arrived of a large file when $end', async ({ safe }) => {
     const app = await withCatalog();
     holdTiles(app, 2_000_000);
     void app.maps.downloadRegion('odesa');
     await until(() => app.files.sizeOf(`${app.files.documentsUri}/maps/odesa.pmtiles.part`) === 2_000_000);
     app.maps.pauseDownload();
     await until(() => app.shown()?.phase === 'paused');
-    const later = await withCatalog({ kept: app.keep() });
-    expect(later.shown()?.bytes).toBe(inTiles(2_000_000));
+    const kept = app.keep();
+    const part = '/documents/maps/odesa.pmtiles.part';
+    kept.files.set(part, kept.files.get(part)!.subarray(0, safe));
+    const later = await withCatalog({ kept });
+    expect(later.shown()?.bytes).toBe(inTiles(safe));
     void later.maps.resumeDownload();
     void later.maps.resumeDownload();
     await until(() => !later.shown());
-    expect(later.downloads.fake.calls.map(({ from }) => from)).toEqual([2_000_000, 0]);
+    expect(later.downloads.fake.calls.map(({ from }) => from)).toEqual([safe, 0]);
     expect(later.maps.getMapPacks().downloadError).toBeNull();
   });
 

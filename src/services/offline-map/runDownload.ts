@@ -148,7 +148,9 @@ export class DownloadRun {
     // Should this transfer fail, the next one goes by what has arrived.
     delete job.resume;
     const fromPart = { url, fileUri: file, isFolder: false, resumeData: String(have) } as const;
-    const record = resume ?? (have > 0 && have < size ? fromPart : null);
+    // A phone that lost its power may have lost the last bytes too.
+    const isCut = Number(resume?.resumeData) > have;
+    const record = (!isCut && resume) || (have > 0 && have < size ? fromPart : null);
     if (!record) makeFolderOf(file);
     this.transfer = record
       ? downloads.transferFrom(record, { onProgress, size })
