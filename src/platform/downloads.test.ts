@@ -66,6 +66,15 @@ describe('a transfer', () => {
     });
   });
 
+  it('does not put the end of another file behind the beginning of the old one', async () => {
+    files.writeText(FILE, 'x'.repeat(1000));
+    fake.serve(URL, MAP);
+    const record = { url: URL, fileUri: FILE, isFolder: false, resumeData: '1000' } as const;
+    const resumed = transferFrom(record, { size: MAP.length + 1 }).resume();
+    await expect(resumed).rejects.toMatchObject({ kind: 'resume' });
+    expect(files.sizeOf(FILE)).toBe(1000);
+  });
+
   it('gives a silent connection up after a minute', async () => {
     vi.useFakeTimers();
     fake.serve(URL, MAP, { cutAfter: 10, hangs: true });

@@ -55,6 +55,8 @@ export async function receive(
     if (!answer.ok) throw httpError(answer.status);
     let written = answer.status === 206 && from ? from : 0;
     const total = expectedSize(answer, written);
+    const isOther = written > 0 && size !== Infinity && total !== null && total !== size;
+    if (isOther) throw unusable(`the server's file has ${total} bytes now, expected ${size}`);
     const end = Math.min(total ?? Infinity, size);
     handle = await openTarget(store, path, from, written);
     let reported = 0;
