@@ -2,7 +2,8 @@ import { expect, it } from 'vitest';
 import { PHONE } from './browser';
 import { testPage } from './testPage';
 
-const app = testPage('gallery');
+// A while after the start the app looks for newer maps, as on a slow machine it does here.
+const app = testPage('gallery', { folders: { '/maps/': 'build/maps' } });
 
 it.each([
   { language: 'uk', dark: true, title: 'Галерея інтерфейсу' },
