@@ -63,6 +63,20 @@ export function isTurning({ tracking }: Follow, bearing: number, courseDeg: numb
   return to !== null && bearing !== to && Math.abs(turnDeg(bearing, to)) > 0.05;
 }
 
+/** Whether nobody could see a difference: of a millimetre, say. The last step of a turn is larger than the one allowed here. */
+export function isSameLook(a: Look, b: Look): boolean {
+  const isNear = (one: number, other: number, least: number) => Math.abs(one - other) < least;
+  return (
+    isNear(a.lat, b.lat, 1e-8) &&
+    isNear(a.lon, b.lon, 1e-8) &&
+    isNear(a.zoom, b.zoom, 1e-4) &&
+    isNear(a.pitch, b.pitch, 1e-3) &&
+    isNear(turnDeg(a.bearing, b.bearing), 0, 1e-3) &&
+    isNear(a.anchor.x, b.anchor.x, 1e-5) &&
+    isNear(a.anchor.y, b.anchor.y, 1e-5)
+  );
+}
+
 function turned(from: number, to: number, settled: number): number {
   const turn = turnDeg(from, to);
   return Math.abs(turn) < 0.05 ? to : from + turn * settled;

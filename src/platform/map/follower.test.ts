@@ -42,8 +42,8 @@ function follow() {
     endSteps() {},
   };
   const follower = createFollower(map as unknown as SteppedMap, () => {});
-  const feed = (lat: number, leadMs: number) =>
-    follower.feed({ lat, lon: 30, accuracyM: 5, courseDeg: 0, speedMps: 0, leadMs, flags: 0, halfDeg: 0 });
+  const feed = (lat: number, leadMs: number, accuracyM = 5) =>
+    follower.feed({ lat, lon: 30, accuracyM, courseDeg: 0, speedMps: 0, leadMs, flags: 0, halfDeg: 0 });
   /** The driver moves the map by the keyboard. */
   const pressKey = () => listeners.get('movestart')!({ originalEvent: new KeyboardEvent('keydown') });
   return { follower, map, feed, steps, drifting, pressKey };
@@ -60,6 +60,19 @@ it('goes on with the car when another movement of the camera ended behind anothe
   vi.advanceTimersByTime(2000);
   const numbers = steps.flatMap(({ zoom, padding }) => [zoom, ...Object.values(padding as object)]);
   expect(new Set(numbers)).toEqual(new Set([16, 0]));
+});
+
+it('draws the map anew when the car moves, not when its circle grows', () => {
+  const { follower, feed, steps } = follow();
+  follower.track({ mode: 'course', durationMs: 0 });
+  for (const accuracyM of [5, 20, 80]) {
+    feed(46, 0, accuracyM);
+    vi.advanceTimersByTime(1000);
+  }
+  expect(steps).toEqual([]);
+  feed(46.001, 0);
+  vi.advanceTimersByTime(1000);
+  expect(steps).not.toEqual([]);
 });
 
 it('glides with the car also in a window that was opened later', () => {

@@ -2,7 +2,7 @@ import type { Map as MapLibreMap } from 'maplibre-gl';
 import { nowMs } from '../clock';
 import type { Unsubscribe } from '../emitter';
 import { createDrift } from './drift';
-import { type Follow, followLook, hasArrived, isTurning, type Look, startFollow } from './follow';
+import { type Follow, followLook, hasArrived, isSameLook, isTurning, type Look, startFollow } from './follow';
 import { groundAt } from './puckGround';
 import {
   feedPuck,
@@ -94,8 +94,10 @@ export function createFollower(map: SteppedMap, onEnded: () => void): Follower {
     const from = lookOf(map);
     follow ??= startFollow(tracking, from, atMs);
     const look = followLook(follow, pose, { look: from, anchor, ms: atMs });
+    const wasThere = hasArrived(follow, follow.lastMs);
     follow.lastMs = atMs;
-    map.step(() => lookAt(map, look));
+    // A standing car has news, too: its circle grows, or its course comes and goes. That draws no other map.
+    if (!wasThere || !isSameLook(from, look)) map.step(() => lookAt(map, look));
     if (!hasArrived(follow, atMs)) return 0;
     if (!isGliding(motion, atMs) && !isTurning(follow, look.bearing, pose.courseDeg)) return null;
     const current = follow;
