@@ -46,6 +46,19 @@ it('keeps a finger from what has just come, but no key and no screen reader', as
   expect(await told()).toEqual(['Show', 'New', 'New']);
 });
 
+it('keeps the second of two taps from what the first one brings, though a busy page hears of both before it answers', async () => {
+  const places = [await placeOf('Show'), await placeOf('Row 0')];
+  await finger.tap(button('One'));
+  const busy = page.evaluate(() => {
+    const end = performance.now() + 1000;
+    while (performance.now() < end);
+  });
+  await finger.tapAtOnce(places, 90);
+  await busy;
+  await finger.tap(button('New'));
+  expect(await told()).toEqual(['One', 'Show', 'New']);
+});
+
 it('takes no touch on what scrolls by itself, and follows a finger that scrolls', async () => {
   const list = page.getByTestId('list');
   const place = await placeOf('Row 5');

@@ -81,14 +81,21 @@ function ignoreUnseen(signal: AbortSignal): void {
       }
       if (event.type === 'pointerup' && ignored === 'nothing') lastTap = { lifted: event, hit: hitBy(event) };
     }
-    if (ignored === 'nothing' || (ignored === 'tap' && event.type !== 'click')) return;
     // Keys and screen readers click without a pointer.
     if (event instanceof PointerEvent && !event.pointerType) return;
+    if (!isIgnored(event)) return;
     event.stopImmediatePropagation();
     // A field would take the keyboard, and a link lead away. The finger may scroll.
     if (!(event instanceof TouchEvent)) event.preventDefault();
   };
   for (const type of FINGER_EVENTS) window.addEventListener(type, hear, { capture: true, signal });
+}
+
+function isIgnored(event: Event): boolean {
+  if (event.type !== 'click') return ignored === 'all';
+  if (ignored !== 'nothing') return true;
+  // A busy page may hear of two taps before it answers the first: the second clicks on what that one has brought.
+  return event instanceof PointerEvent && event.pointerType === 'touch' && isNew(event);
 }
 
 interface Tap {
