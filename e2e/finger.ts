@@ -10,6 +10,9 @@ interface Point {
 /** So much time goes by from seeing a button to touching it. */
 const REACH_MS = 600;
 
+const DRAG_STEPS = 5;
+const DRAG_S = 0.1;
+
 /** Touches the page as a driver does: a phone's browser sends more, and other things, than a mouse. */
 export async function fingerOn(page: Page) {
   const session = await page.context().newCDPSession(page);
@@ -68,18 +71,17 @@ export async function fingerOn(page: Page) {
       await rest(page, ms);
       await lift();
     },
-    /** Stays on the glass until it is lifted. */
+    /** Stays on the glass until it is lifted. Sets off at once: a busy page would make a long press of a wait. */
     async drag(from: Point, to: Point) {
-      const steps = 5;
       await reach();
-      await send('touchStart', from);
-      for (let step = 1; step <= steps; step++) {
-        const share = step / steps;
-        await send('touchMove', {
-          x: from.x + share * (to.x - from.x),
-          y: from.y + share * (to.y - from.y),
-        });
+      const first = Date.now() / 1000;
+      const sent = [send('touchStart', from, first)];
+      for (let step = 1; step <= DRAG_STEPS; step++) {
+        const share = step / DRAG_STEPS;
+        const at = { x: from.x + share * (to.x - from.x), y: from.y + share * (to.y - from.y) };
+        sent.push(send('touchMove', at, first + share * DRAG_S));
       }
+      await Promise.all(sent);
     },
     lift,
   };

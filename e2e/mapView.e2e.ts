@@ -2,6 +2,7 @@ import type { Map as MapLibreMap } from 'maplibre-gl';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { rest } from './browser';
+import { fingerOn } from './finger';
 import { testPage } from './testPage';
 
 const app = testPage('mapView', { paints: true });
@@ -113,14 +114,13 @@ it('follows the puck at its place in the view until the user moves the map', asy
   const atAnchor = () => page.evaluate(() => stage.map.toMap(640, 540));
   await expect.poll(atAnchor).toEqual({ lat: expect.closeTo(2, 6), lon: expect.closeTo(3, 6) });
 
-  await page.mouse.click(200, 200);
+  const finger = await fingerOn(page);
+  await finger.tapAt({ x: 200, y: 200 });
   await page.evaluate(() => stage.map.feedUserLocation(2.0001, 3, 90, 10, 5, 100, 0, Number.NaN));
   await expect.poll(atAnchor).toEqual({ lat: expect.closeTo(2.0001, 6), lon: expect.closeTo(3, 6) });
 
-  await page.mouse.move(300, 300);
-  await page.mouse.down();
-  await page.mouse.move(500, 300, { steps: 5 });
-  await page.mouse.up();
+  await finger.drag({ x: 300, y: 300 }, { x: 500, y: 300 });
+  await finger.lift();
   const names = (await told('trackingEnded')).map(([name]) => name);
   expect(names).toEqual(['press', 'trackingEnded']);
   const moved = await atAnchor();

@@ -1,13 +1,11 @@
 import type { Map as MapLibreMap, MapMouseEvent } from 'maplibre-gl';
+import type { Unsubscribe } from '../emitter';
+import { afterHearing, watchHolds } from '../holding';
 import type { Feature, MapPress } from './types';
 
 const LONG_PRESS_MS = 500;
 /** Who taps again within this time zooms in, and wants nothing of what lies there. */
 const DOUBLE_TAP_MS = 300;
-/** It is waited for in so many steps: a busy page hears of the second tap late, but between two of them. */
-const DOUBLE_TAP_STEPS = 6;
-/** A resting finger trembles by this many points. */
-const STILL_PT = 10;
 /** A finger is this much wider than the point it reports. */
 const FINGER_PT = 16;
 
@@ -29,10 +27,10 @@ export function listenForPresses(
   listeners: () => PressListeners,
 ): void {
   const canvas = map.getCanvasContainer();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let start: { x: number; y: number; pointerId: number } | null = null;
+  const page = canvas.ownerDocument.defaultView!;
+  const holds = watchHolds(LONG_PRESS_MS, page);
   let wasLong = false;
-  let waiting: ReturnType<typeof setTimeout> | undefined;
+  let stopWaiting: Unsubscribe | null = null;
   let isSecond = false;
 
   const pressAt = (event: MouseEvent): MapPress => {
@@ -42,31 +40,23 @@ export function listenForPresses(
     const { lat, lng } = map.unproject([x, y]);
     return { lat, lon: lng, x, y };
   };
-  const forget = () => {
-    clearTimeout(timer);
-    start = null;
-  };
   const longPress = (event: MouseEvent) => {
-    forget();
+    holds.forget();
     wasLong = true;
     listeners().onLongPress?.(pressAt(event));
   };
 
   canvas.addEventListener('pointerdown', event => {
-    if (!event.isPrimary) return forget();
+    if (!event.isPrimary) return holds.forget();
     wasLong = false;
-    isSecond = waiting !== undefined;
-    clearTimeout(waiting);
-    waiting = undefined;
-    if (event.button !== 0) return;
-    start = { x: event.clientX, y: event.clientY, pointerId: event.pointerId };
-    timer = setTimeout(() => longPress(event), LONG_PRESS_MS);
+    isSecond = stopWaiting !== null;
+    stopWaiting?.();
+    stopWaiting = null;
+    if (event.button === 0) holds.down(event, () => longPress(event));
   });
-  canvas.addEventListener('pointermove', event => {
-    if (start && Math.hypot(event.clientX - start.x, event.clientY - start.y) > STILL_PT) forget();
-  });
-  canvas.addEventListener('pointerup', forget);
-  canvas.addEventListener('pointercancel', forget);
+  canvas.addEventListener('pointermove', holds.move);
+  canvas.addEventListener('pointerup', holds.up);
+  canvas.addEventListener('pointercancel', holds.forget);
   canvas.addEventListener('contextmenu', event => {
     // The right mouse button; a finger's own menu comes after its long press was told.
     event.preventDefault();
@@ -81,14 +71,11 @@ export function listenForPresses(
       return features.length > 0 ? [() => pressable.onPress(features, press)] : [];
     });
     const tell = () => {
-      waiting = undefined;
+      stopWaiting = null;
       if (!under.some(isTaken => isTaken())) listeners().onPress?.(press);
     };
-    const wait = (steps: number) => {
-      if (steps === 0) tell();
-      else waiting = setTimeout(() => wait(steps - 1), DOUBLE_TAP_MS / DOUBLE_TAP_STEPS);
-    };
-    wait(under.length === 0 ? 0 : DOUBLE_TAP_STEPS);
+    if (under.length === 0) tell();
+    else stopWaiting = afterHearing(DOUBLE_TAP_MS, tell, page);
   });
 }
 

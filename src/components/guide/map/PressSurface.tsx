@@ -1,6 +1,8 @@
+import { useEffect, useState } from 'react';
 import { type GestureResponderEvent, Pressable, StyleSheet } from 'react-native';
 import { deg } from '../../../nav/geo/angle';
 import { pressPoint } from '../../../platform/controls';
+import { type Touch, watchHolds } from '../../../platform/holding';
 import { ignoreTapAtEnd } from '../../../platform/touches';
 import type { Point } from './drawing';
 
@@ -18,6 +20,8 @@ export interface PressSurfaceProps {
 
 /** Takes presses on the whole map. */
 export function PressSurface({ label, scale, onTap, onHold }: PressSurfaceProps) {
+  const [holds] = useState(() => watchHolds(HOLD_MS));
+  useEffect(() => holds.forget, [holds]);
   const pointOf = (event: GestureResponderEvent) => {
     const { x, y } = pressPoint(event);
     return { x: x / scale, y: y / scale };
@@ -26,21 +30,36 @@ export function PressSurface({ label, scale, onTap, onHold }: PressSurfaceProps)
     <Pressable
       role="button"
       aria-label={label}
-      delayLongPress={HOLD_MS}
       unstable_pressDelay={0}
       onPress={onTap && (event => onTap(pointOf(event)))}
-      onLongPress={
-        onHold &&
-        (event => {
-          // A card may come up right where the finger is.
-          ignoreTapAtEnd();
-          onHold(pointOf(event));
-        })
-      }
+      {...(onHold && {
+        onPressIn(event) {
+          const point = pointOf(event);
+          holds.down(touchOf(event), () => {
+            // A card may come up right where the finger is.
+            ignoreTapAtEnd();
+            onHold(point);
+          });
+        },
+        onPressMove: event => holds.move(touchOf(event)),
+        onPressOut: event => (isLifted(event) ? holds.up(touchOf(event)) : holds.forget()),
+        // Keeps the browser's own menu away.
+        onLongPress() {},
+      })}
       style={StyleSheet.absoluteFill}
     />
   );
 }
+
+const touchOf = ({ nativeEvent: { pageX, pageY, timestamp } }: GestureResponderEvent): Touch => ({
+  x: pageX,
+  y: pageY,
+  timeStamp: timestamp,
+});
+
+/** Otherwise the page scrolls with the finger. */
+const isLifted = ({ nativeEvent }: GestureResponderEvent) =>
+  ['touchend', 'mouseup'].includes((nativeEvent as unknown as Event).type);
 
 /** Clockwise from up, from -180 to 180. */
 export function headingTo(from: Point, to: Point): number {
