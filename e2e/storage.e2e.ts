@@ -143,6 +143,20 @@ it('ends the older tab also when the browser loses its load', async () => {
   await older.getByRole('alert').getByText('Vurov is open in another tab').waitFor();
 });
 
+it('closes a file only behind its last block, however many files were used since', async () => {
+  const page = await openApp();
+  const text = await page.evaluate(() => {
+    const { files } = platform;
+    const log = files.openAppend(`${files.documentsUri}/log`);
+    log.write(new TextEncoder().encode('first '));
+    for (let i = 0; i < 70; i++) files.writeText(`${files.documentsUri}/${i}`, '');
+    log.writeSoon!(new TextEncoder().encode('last'));
+    log.close();
+    return files.readText(log.uri);
+  });
+  expect(text).toBe('first last');
+});
+
 /** A map server whose first answer breaks off in the middle. */
 async function serveBreakingOff(content: Buffer) {
   const ranges: (string | undefined)[] = [];

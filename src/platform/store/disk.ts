@@ -39,3 +39,26 @@ export async function whenReady<T>(step: () => T): Promise<T> {
     }
   }
 }
+
+/** Runs steps in the order they came, though some have to wait for a file. */
+export class StepsInOrder {
+  private lastWaiting: Promise<unknown> | null = null;
+
+  async run<T>(step: () => T): Promise<T> {
+    if (!this.lastWaiting) {
+      try {
+        return step();
+      } catch (reason) {
+        if (!(reason instanceof NotReady)) throw reason;
+      }
+    }
+    const done = Promise.resolve(this.lastWaiting).then(() => whenReady(step));
+    const settled = done
+      .catch(() => {})
+      .then(() => {
+        if (this.lastWaiting === settled) this.lastWaiting = null;
+      });
+    this.lastWaiting = settled;
+    return done;
+  }
+}

@@ -3,7 +3,7 @@ import { nextTurn } from '../clock';
 import { PlatformError } from '../errors';
 import { BrowserDisk } from './browserDisk';
 import { type Failure, type Line, type SyncRequest, syncAnswers } from './channel';
-import { whenReady } from './disk';
+import { StepsInOrder, whenReady } from './disk';
 import { diskError, FileStore } from './fileStore';
 import type { AsyncCalls, AsyncRequest, FromWorker, ToWorker } from './messages';
 import { receive } from './receive';
@@ -16,6 +16,8 @@ const TIDY_MS = 50;
 const send = (message: FromWorker, transfer: Transferable[] = []) =>
   globalThis.postMessage(message, { transfer });
 const aborts = new Map<number, AbortController>();
+/** Of all callers: a file must not be closed before what was written to it. */
+const steps = new StepsInOrder();
 
 globalThis.onmessage = async ({ data }: MessageEvent<ToWorker>) => {
   if (!('open' in data)) return;
@@ -87,11 +89,10 @@ function syncServer(store: FileStore, line: Line): (request: SyncRequest) => voi
       if (operation === 'read') {
         const [handle, offset, length] = args as Parameters<FileStore['read']>;
         const into = answers.room.subarray(0, length);
-        return answers.filled(call, await whenReady(() => store.readInto(handle, offset, into)));
+        return answers.filled(call, await steps.run(() => store.readInto(handle, offset, into)));
       }
       const run = store[operation] as (...all: unknown[]) => unknown;
-      const step = () => run.apply(store, args);
-      answers.answer(call, await whenReady(step));
+      answers.answer(call, await steps.run(() => run.apply(store, args)));
       tidySoon(store);
     } catch (error) {
       answers.fail(call, failureOf(error));
@@ -155,16 +156,16 @@ function asyncHandlers(disk: BrowserDisk, store: FileStore): Handlers {
       }
     },
     async readAt(_caller, path, offset, length) {
-      return bufferOf(await whenReady(() => store.readAt(path, offset, length)));
+      return bufferOf(await steps.run(() => store.readAt(path, offset, length)));
     },
     async writeFile(_caller, path, bytes) {
-      await whenReady(() => store.writeFile(path, bytes));
+      await steps.run(() => store.writeFile(path, bytes));
       tidySoon(store);
     },
     async read(_caller, handle, offset, length) {
-      return bufferOf(await whenReady(() => store.read(handle, offset, length)));
+      return bufferOf(await steps.run(() => store.read(handle, offset, length)));
     },
-    write: (_caller, handle, bytes) => whenReady(() => store.write(handle, bytes)),
+    write: (_caller, handle, bytes) => steps.run(() => store.write(handle, bytes)),
     snapshot: (_caller, path) => disk.snapshot(store.fileOf(path)),
     receive: (caller, request) => receive(store, request, { fetch: (...all) => fetch(...all), ...caller }),
   };
