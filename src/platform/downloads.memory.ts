@@ -8,6 +8,10 @@ interface Faults {
   hangs?: boolean;
   /** Instead of 200 or 206; with 200 the answer to a resumed request is the whole file. */
   status?: number;
+  /** The answer doesn't tell its length. */
+  isEndless?: boolean;
+  /** The file's tag. */
+  version?: string;
 }
 
 const served = new Map<string, Faults & { content: Uint8Array<ArrayBuffer> }>();
@@ -41,7 +45,14 @@ async function answer(url: string, request: { headers: Record<string, string>; s
   fake.calls.push({ url, headers, from });
   const file = served.get(url);
   if (!file) throw new TypeError('Failed to fetch');
-  const { content, cutAfter = Infinity, hangs = false, status = from > 0 ? 206 : 200 } = file;
+  const {
+    content,
+    cutAfter = Infinity,
+    hangs = false,
+    status = from > 0 ? 206 : 200,
+    isEndless,
+    version,
+  } = file;
   if (status >= 400) return new Response(null, { status });
   if (from > 0 && from >= content.length) return new Response(null, { status: 416 });
 
@@ -61,5 +72,7 @@ async function answer(url: string, request: { headers: Record<string, string>; s
       else stream.error(new TypeError('network error'));
     },
   });
-  return new Response(body, { status, headers: { 'Content-Length': String(content.length - start) } });
+  const told = new Headers(version ? { ETag: version } : {});
+  if (!isEndless) told.set('Content-Length', String(content.length - start));
+  return new Response(body, { status, headers: told });
 }

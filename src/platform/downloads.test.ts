@@ -71,7 +71,7 @@ describe('a transfer', () => {
     fake.serve(URL, MAP);
     const record = { url: URL, fileUri: FILE, isFolder: false, resumeData: '1000' } as const;
     const resumed = transferFrom(record, { size: MAP.length + 1 }).resume();
-    await expect(resumed).rejects.toMatchObject({ kind: 'resume' });
+    await expect(resumed).rejects.toMatchObject({ kind: 'changed' });
     expect(files.sizeOf(FILE)).toBe(1000);
   });
 

@@ -6,6 +6,7 @@ export type PlatformErrorKind =
   | 'timeout'
   | 'abort'
   | 'resume'
+  | 'changed'
   | 'denied'
   | 'unavailable'
   | 'failed';

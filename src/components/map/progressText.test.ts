@@ -12,6 +12,7 @@ it.each<[Partial<MapDownload>, string]>([
   [{}, 'Paused · 5.0 MB / 10.0 MB'],
   [{ bytes: 0 }, 'Paused'],
   [{ interrupted: true }, `${en.mapDownloadInterrupted} · 5.0 MB / 10.0 MB`],
+  [{ interrupted: true, serverFails: true, bytes: 0 }, en.mapServerFails],
   [{ interrupted: true, bytes: 1e7 }, en.verifying],
   [
     { interrupted: true, wifi: true, auto: true, bytes: 0 },

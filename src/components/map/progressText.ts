@@ -17,8 +17,10 @@ function phaseText({ phase, bytes, total, ...paused }: MapDownload, t: Translate
   if (paused.interrupted && bytes >= total) return t('verifying');
   const reason = paused.wifi
     ? 'mapUpdateWaitingWifi'
-    : paused.interrupted
-      ? 'mapDownloadInterrupted'
-      : 'paused';
+    : paused.serverFails
+      ? 'mapServerFails'
+      : paused.interrupted
+        ? 'mapDownloadInterrupted'
+        : 'paused';
   return bytes > 0 ? `${t(reason)} · ${amount}` : t(reason);
 }

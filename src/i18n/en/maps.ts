@@ -15,6 +15,7 @@ export const mapsEn = {
 
   // Downloads
   mapDownloadInterrupted: 'Connection lost. Keep the app open — the download will resume automatically.',
+  mapServerFails: 'The map server is busy. Keep the app open — the download will resume automatically.',
   mapUpdateWaitingWifi: 'Waiting for Wi-Fi. The download will resume automatically when you’re connected.',
   mapCheckEnded:
     'The app closed during map verification. Tap Resume to retry the check, or Cancel to delete the downloaded data.',

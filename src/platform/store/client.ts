@@ -1,12 +1,13 @@
 import { PlatformError } from '../errors';
 import { createLine, errorOf, type Line, syncCaller } from './channel';
 import type { AsyncCalls, FromWorker, ToWorker } from './messages';
+import type { ReportProgress } from './receive';
 import type { Call } from './syncFiles';
 
 interface Pending {
   resolve(value: unknown): void;
   reject(error: Error): void;
-  onProgress?(bytesWritten: number): void;
+  onProgress?: ReportProgress;
 }
 
 let worker: Worker | null = null;
@@ -38,7 +39,7 @@ export function openStore(onTakenOver: () => void): Promise<void> {
         resolve();
       } else if ('broken' in data) reject(errorOf(data.broken));
       else if ('takenOver' in data) onTakenOver();
-      else if ('progress' in data) pending.get(data.progress)?.onProgress?.(data.bytesWritten);
+      else if ('progress' in data) pending.get(data.progress)?.onProgress?.(data.bytesWritten, data.version);
       else settle(data);
     };
     started.postMessage({ open: line } satisfies ToWorker);
@@ -54,7 +55,7 @@ export const call: Call = (operation, ...args) => {
 export function ask<Operation extends keyof AsyncCalls>(
   operation: Operation,
   args: Parameters<AsyncCalls[Operation]>,
-  { onProgress, signal }: { onProgress?(bytesWritten: number): void; signal?: AbortSignal } = {},
+  { onProgress, signal }: { onProgress?: ReportProgress; signal?: AbortSignal } = {},
 ): ReturnType<AsyncCalls[Operation]> {
   const answer = new Promise((resolve, reject) => {
     if (!worker) throw notStarted();

@@ -6,7 +6,7 @@ import { type Failure, type Line, type SyncRequest, syncAnswers } from './channe
 import { StepsInOrder, whenReady } from './disk';
 import { diskError, FileStore } from './fileStore';
 import type { AsyncCalls, AsyncRequest, FromWorker, ToWorker } from './messages';
-import { receive } from './receive';
+import { type ReportProgress, receive } from './receive';
 
 /** Between two blocks other callers get their turn. */
 const HASH_BLOCK = 1024 * 1024;
@@ -108,7 +108,7 @@ async function freeBytes(store: FileStore): Promise<number> {
 }
 
 interface Caller {
-  onProgress(bytesWritten: number): void;
+  onProgress: ReportProgress;
   signal: AbortSignal;
 }
 
@@ -124,7 +124,7 @@ async function answerAsync(handlers: Handlers, { ask, operation, args }: AsyncRe
   aborts.set(ask, abort);
   const caller: Caller = {
     signal: abort.signal,
-    onProgress: bytesWritten => send({ progress: ask, bytesWritten }),
+    onProgress: (bytesWritten, version) => send({ progress: ask, bytesWritten, version }),
   };
   try {
     const run = handlers[operation] as (caller: Caller, ...all: unknown[]) => Promise<unknown>;

@@ -26,5 +26,5 @@ export type FromWorker =
   | { ready: true }
   | { broken: Failure }
   | { takenOver: true }
-  | { progress: number; bytesWritten: number }
+  | { progress: number; bytesWritten: number; version?: string }
   | { answer: number; value?: unknown; failure?: Failure };

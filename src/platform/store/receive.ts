@@ -14,7 +14,12 @@ export interface DownloadRequest {
   from: number | null;
   /** No more bytes than this are taken, whatever the server sends. */
   size?: number;
+  /** What the server called the version of the file that is there up to `from`, when it was asked for it. */
+  version?: string;
 }
+
+/** `bytesWritten` counts the whole file, resumed bytes included. */
+export type ReportProgress = (bytesWritten: number, version?: string) => void;
 
 /** Often enough for a smooth progress bar. */
 const REPORT_MS = 100;
@@ -29,7 +34,7 @@ export async function receive(
     fetch,
     signal,
     onProgress,
-  }: { fetch: typeof globalThis.fetch; signal: AbortSignal; onProgress(bytesWritten: number): void },
+  }: { fetch: typeof globalThis.fetch; signal: AbortSignal; onProgress: ReportProgress },
 ): Promise<boolean> {
   const { url, path, from, size = Infinity } = request;
   const ended = new AbortController();
@@ -55,8 +60,10 @@ export async function receive(
     if (!answer.ok) throw httpError(answer.status);
     let written = answer.status === 206 && from ? from : 0;
     const total = expectedSize(answer, written);
-    const isOther = written > 0 && size !== Infinity && total !== null && total !== size;
-    if (isOther) throw unusable(`the server's file has ${total} bytes now, expected ${size}`);
+    if (size !== Infinity && total !== null && total !== size) throw changed(url, `${total} bytes`, size);
+    const version = versionOf(answer);
+    const isOther = written > 0 && request.version && version && version !== request.version;
+    if (isOther) throw changed(url, `version ${version}`, request.version);
     const end = Math.min(total ?? Infinity, size);
     handle = await openTarget(store, path, from, written);
     let reported = 0;
@@ -78,7 +85,7 @@ export async function receive(
       }
       if (Date.now() - reported >= REPORT_MS) {
         reported = Date.now();
-        onProgress(written);
+        onProgress(written, version);
       }
       if (written >= end) break;
     }
@@ -87,7 +94,7 @@ export async function receive(
     }
     await whenReady(() => store.flush(handle!));
     if (from === null) await whenReady(() => store.place(handle!, path));
-    onProgress(written);
+    onProgress(written, version);
     return true;
   } catch (error) {
     if (signal.aborted) return false;
@@ -122,5 +129,13 @@ function expectedSize(answer: Response, from: number): number | null {
   const length = answer.headers.get('Content-Length');
   return length === null || answer.headers.has('Content-Encoding') ? null : from + Number(length);
 }
+
+/** Of another server the browser may show only the date. */
+function versionOf({ headers }: Response): string | undefined {
+  return headers.get('ETag') ?? headers.get('Last-Modified') ?? undefined;
+}
+
+const changed = (url: string, found: string, expected: unknown) =>
+  new PlatformError('changed', `the server has another file now: ${found}, expected ${expected}: ${url}`);
 
 const unusable = (reason: string) => new PlatformError('resume', `unusable resume data: ${reason}`);

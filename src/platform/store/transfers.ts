@@ -1,12 +1,13 @@
 import { PlatformError } from '../errors';
-import type { DownloadRequest } from './receive';
+import type { DownloadRequest, ReportProgress } from './receive';
 import { pathOf, type Uri } from './syncFiles';
 
-/** `bytesWritten` counts the whole file, resumed bytes included. */
 export interface TransferOptions {
-  onProgress?(bytesWritten: number): void;
+  onProgress?: ReportProgress;
   /** The file's size in bytes, where it is known before. The answer is not read any further. */
   size?: number;
+  /** Of the part that is there, as `onProgress` told it. Another one now is no end for this beginning. */
+  version?: string;
 }
 
 export interface DownloadOptions extends TransferOptions {
@@ -45,7 +46,7 @@ interface Downloads {
 /** Runs one request; false: aborted before the file was complete. */
 type Receive = (
   request: DownloadRequest,
-  onProgress: (bytesWritten: number) => void,
+  onProgress: ReportProgress,
   signal: AbortSignal,
 ) => Promise<boolean>;
 
@@ -71,7 +72,7 @@ function createTransfer(
   receive: Receive,
   sizeOf: (uri: Uri) => number | null,
   { url, fileUri, resumeData }: ResumeRecord,
-  { onProgress = () => {}, size }: TransferOptions,
+  { onProgress = () => {}, size, version }: TransferOptions,
 ): Transfer {
   let running = new AbortController();
 
@@ -82,7 +83,7 @@ function createTransfer(
     transfer.state = 'active';
     try {
       const complete = await receive(
-        { url, path: pathOf(fileUri), headers: {}, from, size },
+        { url, path: pathOf(fileUri), headers: {}, from, size, version },
         onProgress,
         stop.signal,
       );

@@ -56,6 +56,8 @@ export interface MapDownloadJob extends DownloadPlan {
   // Written by the run under way, as are `index` and `done`.
   /** Where the paused transfer of the file at `index` goes on. */
   resume?: ResumeRecord;
+  /** What the server called the version of the file at `index` that has begun to arrive. */
+  version?: string;
   /** Number of verified files. */
   checked?: number;
   /** The step under way after the download: a file's label, "small files" or "install". */
@@ -75,6 +77,8 @@ export interface MapDownload {
   auto: boolean;
   /** Paused, but not by the driver: it goes on by itself. */
   interrupted?: true;
+  /** The server answers, but cannot give the file just now. */
+  serverFails?: true;
   /** It waits for a network that costs nothing. */
   wifi?: true;
   /** The app ended during a check; the driver decides. */
@@ -107,6 +111,7 @@ const JOB: Fields<MapDownloadJob> = {
   anyNetwork: optional(isFlag),
   checkEnded: optional(isFlag),
   resume: optional(isRecordOf({ url: isText, fileUri: isText, resumeData: isText })),
+  version: optional(isText),
   checked: optional(isSize),
   checking: optional(isText),
   checkingInBackground: optional(isFlag),

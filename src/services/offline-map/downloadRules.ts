@@ -1,4 +1,4 @@
-import { PlatformError } from '../../platform/errors';
+import { PlatformError, type PlatformErrorKind } from '../../platform/errors';
 import type { MapDownloadJob, MapJobFile } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
 
@@ -11,6 +11,7 @@ const SPARE_BYTES = 300_000_000;
 const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000, 1_800_000];
 /** The server no longer has the file that the catalog names. Any other answer may be a better one in a minute. */
 const GONE = [404, 410];
+const LASTING: PlatformErrorKind[] = ['space', 'resume', 'changed'];
 
 export const isSmall = ({ size }: MapJobFile) => size < SMALL_BYTES;
 
@@ -43,5 +44,5 @@ export function isPassing(error: unknown, job: MapDownloadJob): boolean {
   if (isFetched(job)) return false;
   if (!(error instanceof PlatformError)) return true;
   const { kind, status = 0 } = error;
-  return kind === 'http' ? !GONE.includes(status) : kind !== 'space' && kind !== 'resume';
+  return kind === 'http' ? !GONE.includes(status) : !LASTING.includes(kind);
 }

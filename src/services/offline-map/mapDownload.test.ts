@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DownloadNetworkKind } from './downloadNetwork';
 import { type App, type Kept, startApp, until } from './testing/app';
@@ -97,7 +98,11 @@ it('takes no more of an endless answer than the catalog announced', async () => 
     const content = release.files[url.split('/').at(-1)!];
     const endless = new Uint8Array(content.length + 1e6);
     endless.set(content);
-    downloads.fake.serve(url, endless, { cutAfter: content.length + 20_000, hangs: true });
+    downloads.fake.serve(url, endless, {
+      cutAfter: content.length + 20_000,
+      hangs: true,
+      isEndless: true,
+    });
   }
   void maps.downloadRegion('odesa');
   await until(() => !shown());
@@ -112,7 +117,7 @@ describe('a fault', () => {
     [
       'a file of another size',
       app => app.downloads.fake.serve(TILES, 'short'),
-      `odesa.pmtiles: 5 bytes, expected ${LARGE}`,
+      `the server has another file now: 5 bytes, expected ${LARGE}: ${TILES}`,
     ],
     [
       'other bytes',
@@ -146,7 +151,7 @@ describe('a fault', () => {
 
   it('of the connection to a small file is tried again at once, twice', async () => {
     const app = await withCatalog();
-    app.downloads.fake.serve(smallFile, '{"release"', { cutAfter: 1 });
+    app.downloads.fake.serve(smallFile, release.files['common.style.json'], { cutAfter: 1 });
     void app.maps.downloadRegion('odesa');
     await until(() => app.shown()?.phase === 'paused');
     expect(app.shown()).toMatchObject({ interrupted: true });
@@ -182,7 +187,7 @@ describe('a fault', () => {
         await vi.advanceTimersByTimeAsync(seconds * 1000 - 200);
         expect(tilesRequests(app)).toHaveLength(before);
         await until(() => tilesRequests(app).length > before && app.shown()?.phase === 'paused', 1000);
-        expect(app.shown()).toMatchObject({ interrupted: true, bytes: inTiles(1_000_000) });
+        expect(app.shown()).toMatchObject({ serverFails: true, bytes: inTiles(1_000_000) });
       }
       app.downloads.fake.serve(TILES, tiles);
       app.appState.fake.set('background');
@@ -192,6 +197,68 @@ describe('a fault', () => {
       expect(app.maps.getMapPacks().installed.active).toBe('odesa');
     },
   );
+});
+
+describe('a map that changes on the server while half of it is here', () => {
+  const replaced = (release: Release): Release => {
+    const tiles = release.files['odesa.pmtiles'].toReversed();
+    const [region] = release.catalog.regions;
+    return {
+      catalog: {
+        ...release.catalog,
+        regions: [{ ...region, md5: createHash('md5').update(tiles).digest('hex') }],
+      },
+      files: { ...release.files, 'odesa.pmtiles': tiles },
+    };
+  };
+
+  async function withHalf() {
+    const app = await withCatalog();
+    const tiles = release.files['odesa.pmtiles'];
+    app.downloads.fake.serve(TILES, tiles, { cutAfter: 2_000_000, version: '"a"' });
+    void app.maps.downloadRegion('odesa');
+    await until(() => app.shown()?.phase === 'paused');
+    const later = await withCatalog({ kept: app.keep() });
+    later.downloads.fake.serve(TILES, tiles, { version: '"b"' });
+    return later;
+  }
+  const tilesAsked = ({ downloads }: App) =>
+    downloads.fake.calls.filter(({ url }) => url.endsWith('.pmtiles')).map(({ from }) => from);
+
+  it('comes in its new form, none of it behind the old beginning', async () => {
+    const app = await withHalf();
+    const next = replaced(release);
+    app.publish(next);
+    app.downloads.fake.serve(TILES, next.files['odesa.pmtiles'], { version: '"b"' });
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks()).toMatchObject({
+      downloadError: null,
+      installed: { regions: { odesa: { md5: next.catalog.regions[0].md5 } } },
+    });
+    expect(tilesAsked(app)).toEqual([2_000_000, 0]);
+  });
+
+  it('comes from the next release when the old one is gone', async () => {
+    const app = await withHalf();
+    app.downloads.fake.serve(TILES, '', { status: 404 });
+    app.http.fake.reset();
+    await until(() => app.shown()?.serverFails === true);
+    expect(app.shown()?.bytes).toBe(inTiles(2_000_000));
+
+    app.publish(await makeRelease(contents('2026-02-02', { odesa: { tiles: LARGE, graph: 'roads' } })));
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks()).toMatchObject({
+      downloadError: null,
+      installed: { regions: { odesa: { osm_date: '2026-02-02' } } },
+    });
+  });
+
+  it('goes on where it was when only the name of its version is another', async () => {
+    const app = await withHalf();
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks()).toMatchObject({ downloadError: null, installed: { active: 'odesa' } });
+    expect(tilesAsked(app)).toEqual([2_000_000, 2_000_000]);
+  });
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { getAppState, onAppState } from '../../platform/appState';
 import type { Unsubscribe } from '../../platform/emitter';
-import { PlatformError } from '../../platform/errors';
+import { PlatformError, type PlatformErrorKind } from '../../platform/errors';
 import * as files from '../../platform/files';
 import { type DownloadPlan, type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
@@ -44,6 +44,8 @@ export class MapDownloads {
   private retries = 0;
   /** A server that sends a file from its start each time must not count as getting on, or it costs a data plan. */
   private mostArrived = 0;
+  /** The last run ended since the server could not give a file, while the connection was good. */
+  private serverFails = false;
   private noteStep: (text: string) => void = () => {};
   private reportFailure: FailureReporter = () => {};
 
@@ -142,6 +144,7 @@ export class MapDownloads {
   private async goOn(job: MapDownloadJob, bytes: number): Promise<void> {
     const run = new DownloadRun(job, this.packs, this.regions, text => this.noteStep(text));
     this.run = run;
+    this.serverFails = false;
     this.packs.showDownload({ download: shownDownload(job, 'downloading', bytes) });
     try {
       const isInstalled = await run.toEnd();
@@ -167,6 +170,7 @@ export class MapDownloads {
   private showPaused(job: MapDownloadJob, bytes: number, interrupted: boolean): void {
     const download = shownDownload(job, 'paused', bytes);
     if (interrupted) download.interrupted = true;
+    if (interrupted && this.serverFails && this.network !== 'none') download.serverFails = true;
     if (interrupted && waitsForWifi(job, this.network)) download.wifi = true;
     this.packs.showDownload({ download });
   }
@@ -176,16 +180,40 @@ export class MapDownloads {
     const file = job.files[job.index];
     if (!isPassing(error, job)) {
       this.report(error, job, file?.label ?? 'verify');
-      this.discard(error);
+      if (pausedByDriver || kindOf(error) === 'space') this.discard(error);
+      else void this.takeNewer(error, job);
       return;
     }
     if (this.retries === 0) this.report(error, job, file.label);
+    this.tryLater(error, job, pausedByDriver);
+  }
+
+  private tryLater(error: Error, job: MapDownloadJob, pausedByDriver = false): void {
+    this.serverFails = kindOf(error) === 'http';
     trySaveJob(job);
     const arrived = arrivedBytes(job);
     if (arrived > this.mostArrived) this.retries = 0;
     this.mostArrived = Math.max(arrived, this.mostArrived);
     this.showPaused(job, arrived, !pausedByDriver);
     if (!pausedByDriver) this.scheduleRetry();
+  }
+
+  /** Since the download began the server may have got newer maps, and removed or replaced the files of the old ones. */
+  private async takeNewer(error: Error, job: MapDownloadJob): Promise<void> {
+    const catalog = await this.packs.loadCatalog();
+    if (this.job !== job) return;
+    if (!catalog && job.index < job.files.length) return this.tryLater(error, job);
+    const id = job.region.region;
+    const entry = catalog?.regions.find(({ region }) => region === id);
+    const planned = catalog && entry && planJob(this.packs.getMapPacks().installed, catalog, entry).files;
+    if (planned && JSON.stringify(planned) !== JSON.stringify(job.files)) {
+      this.discard();
+      await this.downloadRegion(id, { auto: job.auto });
+    } else if (planned && job.version && kindOf(error) === 'changed') {
+      // Servers that share the work may each have a name of their own for the same file.
+      delete job.version;
+      await this.goOn(job, arrivedBytes(job));
+    } else this.discard(error);
   }
 
   private report(error: Error, { region, index, files }: MapDownloadJob, file: string): void {
@@ -209,7 +237,7 @@ export class MapDownloads {
       // The next download removes them.
       console.warn('parts of a map stay on the disk', problem);
     }
-    const kind = error instanceof PlatformError ? error.kind : 'failed';
+    const kind = kindOf(error);
     // A browser may report free space that isn't there: then only a write finds out.
     const message = job && kind === 'space' ? noSpaceFor(job) : error?.message;
     this.packs.showDownload({
@@ -257,6 +285,10 @@ export class MapDownloads {
       if (!asked) this.followNetwork();
     }
   }
+}
+
+function kindOf(error: Error | undefined): PlatformErrorKind {
+  return error instanceof PlatformError ? error.kind : 'failed';
 }
 
 function noSpaceFor({ total }: DownloadPlan): string {

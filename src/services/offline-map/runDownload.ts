@@ -97,6 +97,7 @@ export class DownloadRun {
       const isComplete = group.length > 0 ? await this.fetchTogether(group) : await this.fetchLarge();
       if (this.isCancelled) return false;
       job.resume = isComplete ? undefined : this.transfer?.resumeRecord();
+      if (isComplete) delete job.version;
       if (isComplete) {
         const end = job.index + (group.length || 1);
         for (; job.index < end; job.index++) job.done += job.files[job.index].size;
@@ -139,9 +140,13 @@ export class DownloadRun {
     if (have === size) return true;
 
     this.show('downloading', Math.max(job.done, packs.getMapPacks().download?.bytes ?? 0));
-    const onProgress = (bytes: number) => {
-      const isShown = !this.isCancelled && job.index === index;
-      if (isShown && packs.getMapPacks().download?.phase === 'downloading') {
+    const onProgress = (bytes: number, version?: string) => {
+      if (this.isCancelled || job.index !== index) return;
+      if (job.version !== version) {
+        job.version = version;
+        trySaveJob(job);
+      }
+      if (packs.getMapPacks().download?.phase === 'downloading') {
         this.show('downloading', job.done + bytes);
       }
     };
@@ -151,10 +156,9 @@ export class DownloadRun {
     // A phone that lost its power may have lost the last bytes too.
     const isCut = Number(resume?.resumeData) > have;
     const record = (!isCut && resume) || (have > 0 && have < size ? fromPart : null);
+    const options = { onProgress, size, version: job.version };
     if (!record) makeFolderOf(file);
-    this.transfer = record
-      ? downloads.transferFrom(record, { onProgress, size })
-      : downloads.transfer(url, file, { onProgress, size });
+    this.transfer = record ? downloads.transferFrom(record, options) : downloads.transfer(url, file, options);
     return (await (record ? this.transfer.resume() : this.transfer.start())) !== null;
   }
 
