@@ -17,6 +17,7 @@ import {
 export interface ActiveFile {
   region: string;
   file: Uri;
+  md5: string;
   /** Names one release of one region's file. */
   key: string;
 }
@@ -38,7 +39,7 @@ function activeFile(
 ): ActiveFile | null {
   if (region === null || !entry) return null;
   const file = packFile(nameOf(region));
-  return files.exists(file) ? { region, file, key: `${region}:${entry.md5}` } : null;
+  return files.exists(file) ? { region, file, md5: entry.md5, key: `${region}:${entry.md5}` } : null;
 }
 
 /** The map style as the pack brings it, with the addresses of its files filled in. Throws when it is damaged. */

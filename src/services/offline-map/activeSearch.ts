@@ -22,7 +22,7 @@ export class ActiveSearch {
   readonly activeSearchIndex = (installed = this.packs.getMapPacks().installed): SearchIndex | null =>
     this.held.of(activeSearchFile(installed), file => {
       const open = openIndex(file);
-      if (!open) this.broken.lookAt(file.region);
+      if (!open) this.broken.lookAt(file);
       return open;
     })?.index ?? null;
 }

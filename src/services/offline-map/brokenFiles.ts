@@ -41,20 +41,23 @@ export class BrokenFiles {
     if (!record) return;
     const tiles = packFile(tilesName(record.region, record));
     const start = await files.readAsync(tiles, 0, ARCHIVE_START.length).catch(() => new ArrayBuffer(0));
-    if (new TextDecoder().decode(start) !== ARCHIVE_START) this.lookAt(record.region);
+    if (new TextDecoder().decode(start) !== ARCHIVE_START)
+      this.lookAt({ region: record.region, md5: record.md5 });
   }
 
-  /** For a region of which a file could not be opened. */
-  lookAt(region: string): void {
+  /** For a file that could not be opened. */
+  lookAt({ region, md5 = '' }: { region: string; md5?: string }): void {
     const record = installedRegion(this.packs.getMapPacks().installed, region);
-    if (!record || isBroken(record) || this.seen.has(region)) return;
+    if (!record || isBroken(record) || record.refused?.includes(md5) || this.seen.has(region)) return;
     this.seen.add(region);
-    this.check(region, record).catch(error => console.warn(`${region}: its files are not checked`, error));
+    this.check(region, record, md5).catch(error =>
+      console.warn(`${region}: its files are not checked`, error),
+    );
   }
 
-  private async check(region: string, record: InstalledRegion): Promise<void> {
-    const { md5, graph, search } = record;
-    const checked = {
+  private async check(region: string, record: InstalledRegion, opened: string): Promise<void> {
+    const { md5, graph, search, refused = [] } = record;
+    const checked: InstalledRegion = {
       ...record,
       md5: md5 && (await sumNow(tilesName(region, record), md5)),
       graph: graph && (await withSumNow(graphName(region), graph)),
@@ -62,7 +65,9 @@ export class BrokenFiles {
     };
     const { installed } = this.packs.getMapPacks();
     // An update may have come meanwhile.
-    if (!isBroken(checked) || installedRegion(installed, region) !== record) return;
+    if (installedRegion(installed, region) !== record) return;
+    // The next start need not read all files again.
+    if (!isBroken(checked)) checked.refused = [...refused, opened];
     const tiles = packFile(tilesName(region, record));
     if (checked.md5 === BROKEN && files.exists(tiles)) {
       // The map reads no file anew that it knows: only so does it see the one that comes in this one's place.

@@ -1,6 +1,14 @@
 import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
-import { type Fields, isRecord, isRecordOf, isText, mended, optional } from '../../platform/records';
+import {
+  type Fields,
+  isListOf,
+  isRecord,
+  isRecordOf,
+  isText,
+  mended,
+  optional,
+} from '../../platform/records';
 import type { CatalogRegion } from './catalog';
 import { isBounds, isInnerPath, isName, isOutline, isSize } from './checkCatalog';
 
@@ -33,6 +41,8 @@ export interface InstalledRegion extends Omit<CatalogRegion, 'asset' | 'md5' | '
   tiles?: string;
   graph?: InstalledFile;
   search?: InstalledFile;
+  /** The checksums of files that could not be opened although they are as they were installed. */
+  refused?: string[];
 }
 
 export const COMMON = 'common';
@@ -96,6 +106,7 @@ function readRegion(id: string, stored: unknown): InstalledRegion {
     tiles: optional(isInnerPath),
     graph: file,
     search: file,
+    refused: optional(isListOf(isText)),
   };
   const region = mended(stored, fields) ?? mended({}, fields)!;
   // The road graph counts from the middle of the region: around another one all its roads would be shifted.

@@ -53,7 +53,7 @@ export class ActiveRoadGraph {
     const { installed } = this.packs.getMapPacks();
     return this.held.of(activeGraphFile(installed), active => {
       const open = openGraph(active, installed);
-      if (!open) this.broken.lookAt(active.region);
+      if (!open) this.broken.lookAt(active);
       return open;
     });
   };

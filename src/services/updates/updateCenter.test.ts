@@ -141,6 +141,13 @@ test.each([
   await until(() => !packs.getMapPacks().download);
   expect(keep().files.get(file)).toEqual(installed);
   expect(downloads.fake.calls).toHaveLength(isChanged ? 1 : 0);
+  if (isChanged) return;
+
+  const next = startCenter({ kept: keep() });
+  next.files.fake.calls.length = 0;
+  expect(next.offlineMaps.roadGraph.current()).toBeNull();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(next.files.fake.calls).not.toContainEqual(['readFile', file]);
 });
 
 test('the app restarts into a new script when the last trip has ended and nobody looks', async () => {
