@@ -109,7 +109,7 @@ export class EmulatedCar {
   private answers(service: string): { ecu: number; data: number[] }[] {
     const { ecus, speedEcus = ecus, noRpm } = this.profile;
     if (service === '0100') {
-      const supported = noRpm ? SUPPORTED_WITHOUT_RPM : SUPPORTED_PIDS;
+      const supported = noRpm === true ? SUPPORTED_WITHOUT_RPM : SUPPORTED_PIDS;
       return ecus.map(ecu => ({ ecu, data: [0x41, 0x00, ...supported] }));
     }
     if (service === '010D') {

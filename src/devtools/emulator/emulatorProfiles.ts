@@ -29,8 +29,8 @@ export interface EmulatorProfile {
   ecus: number[];
   /** The ECUs that tell the speed; absent: all. */
   speedEcus?: number[];
-  /** The car does not tell its engine speed, as many electric ones. */
-  noRpm?: boolean;
+  /** The car does not tell its engine speed, as many electric ones. "listed": it says that it would. */
+  noRpm?: true | 'listed';
   atLatencyMs: number;
   obdLatencyMs: number;
   /** How long the adapter waits for more ECUs when no response count is given. */

@@ -4,6 +4,7 @@ import { Elm327Emulator } from './adapter';
 import {
   BORROWED_PROFILE,
   CLONE_PROFILE,
+  type EmulatorProfile,
   GENUINE_PROFILE,
   KLINE_PROFILE,
   STN_PROFILE,
@@ -270,8 +271,9 @@ test('an adapter that hangs for a while in every set-up is waited for', async ()
   expect(link.getSnapshot()).toMatchObject({ link: 'polling', lastSpeed: { raw: 50 } });
 });
 
-test.each([
+test.each<[string, Partial<EmulatorProfile>]>([
   ['a car without an engine speed', { noRpm: true }],
+  ['a car that lists an engine speed and never tells it', { noRpm: 'listed' }],
   ['a car whose speed comes from another ECU than its engine speed', { speedEcus: [0x7e9] }],
 ])(
   '%s tells its speed and, asked again, its VIN, and is found awake again after a stop',

@@ -289,8 +289,7 @@ export class SessionRunner {
     feed.update({ link: engine.state === 'ignition-off' ? 'standby' : 'polling', error: null });
     can.attach(run);
     if (vehicle.vinSource !== 'read') {
-      const tellsRpm = poll.rpmCommand !== null;
-      retryVin({ feed, memory, engine, run, initSeq, protocolNumber, tellsRpm }).catch(error =>
+      retryVin({ feed, memory, engine, run, initSeq, protocolNumber }).catch(error =>
         this.deps.onFailure(run.gen, error),
       );
     }

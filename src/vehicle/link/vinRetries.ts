@@ -25,12 +25,11 @@ export async function retryVin(deps: {
   run: LinkRun;
   initSeq: number;
   protocolNumber: number | null;
-  /** The car tells its engine speed. */
-  tellsRpm: boolean;
 }): Promise<void> {
-  const { feed, memory, engine, run, initSeq, protocolNumber, tellsRpm } = deps;
+  const { feed, memory, engine, run, initSeq, protocolNumber } = deps;
   /** Without an engine speed, as in electric cars, the ignition has to do. */
-  const isRunning = () => engine.state === 'engine-running' || (!tellsRpm && engine.state === 'engine-off');
+  const isRunning = () =>
+    engine.state === 'engine-running' || (!run.poller?.tellsRpm && engine.state === 'engine-off');
   const isStale = () => run.session.isClosed || run.initSeq !== initSeq || !run.poller;
   let lastReply = 'not asked';
   for (const [i, delayMs] of RETRY_DELAYS_MS.entries()) {

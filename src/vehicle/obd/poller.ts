@@ -17,7 +17,7 @@ export interface RpmPeriods {
 
 export interface PollerConfig extends RpmPeriods {
   speedCommand: string;
-  /** Null for a car without an engine speed: its speed is asked for in its place. */
+  /** Null for a car without an engine speed. */
   rpmCommand: string | null;
   maxSpeedHz: number;
   speedHzEngineOffStanding: number;
@@ -99,6 +99,7 @@ export class ObdPoller {
   private consecutiveTimeouts = 0;
   private consecutiveSilences = 0;
   private speedWorked = false;
+  private hasToldRpm = false;
   private lastSpeedRaw: number | null = null;
   /** Questions for the engine since the car last stood or its engine ran. */
   private engineQuestions = 0;
@@ -119,6 +120,11 @@ export class ObdPoller {
 
   get isRunning(): boolean {
     return this.running;
+  }
+
+  /** Some cars list an engine speed and never tell it. */
+  get tellsRpm(): boolean {
+    return this.hasToldRpm;
   }
 
   start(): void {
@@ -164,7 +170,8 @@ export class ObdPoller {
         await this.waits.sleep(PAUSE_CHECK_MS);
       } else if (nowUs >= rpmDueUs) {
         if (config.rpmCommand !== null) await this.pollRpm(config.rpmCommand);
-        else speedSentUs = (await this.pollSpeed()) ?? speedSentUs;
+        // Only its speed then shows that the car is awake.
+        if (!this.hasToldRpm) speedSentUs = (await this.pollSpeed()) ?? speedSentUs;
         rpmDueUs = clock.nowUs() + this.rpmPeriodMs(engine.state) * 1000;
       } else if (nowUs >= batteryDueUs) {
         await this.readBattery();
@@ -222,7 +229,7 @@ export class ObdPoller {
       if (raw === 0) this.engineQuestions = 0;
       const tUs = (txUs + rxUs) / 2;
       this.engine.onSpeed(tUs, raw);
-      if (this.config.rpmCommand === null) this.engine.onIgnition(tUs);
+      if (!this.hasToldRpm) this.engine.onIgnition(tUs);
       this.hooks.onSpeed({ txUs, rxUs, tUs, speedMps: decodeSpeedMps(bytes), raw });
     }
     return txUs;
@@ -236,6 +243,7 @@ export class ObdPoller {
     const { txUs, rxUs } = record;
     const bytes = reading?.pid === PID_RPM ? reading.bytes : null;
     if (bytes) {
+      this.hasToldRpm = true;
       const tUs = (txUs + rxUs) / 2;
       const rpm = decodeRpm(bytes);
       this.engine.onRpm(rpm, tUs);
