@@ -3,6 +3,8 @@ import { normalizeUuid } from './gattUart';
 import { type BluetoothState, type ConnectRequest, LinkFailure } from './vehicleLinkTypes';
 
 const ID_PREFIX = 'ble:';
+/** Shared by all devices without a name, which the next page can't tell apart. */
+const NAMELESS_ID = `${ID_PREFIX}?`;
 
 export interface DeviceEvents {
   onState(state: BluetoothState): void;
@@ -15,6 +17,8 @@ export interface DeviceEvents {
  */
 export class PickedDevices {
   private readonly known = new Map<string, BluetoothDevice>();
+  /** The user did not find his nameless device among those that offer a known service. */
+  private showsAll = false;
   private available = true;
   private published: BluetoothState | null = null;
   /** Settled once the browser has named the devices it lets the page use. */
@@ -54,18 +58,9 @@ export class PickedDevices {
    * any device.
    */
   async pick(serviceUuids: string[], namePrefixes?: string[]): Promise<{ id: string; name?: string }> {
-    const services = serviceUuids.map(fullUuid);
-    const wanted = namePrefixes && {
-      filters: [
-        ...services.map(service => ({ services: [service] })),
-        ...namePrefixes.map(namePrefix => ({ namePrefix })),
-      ],
-    };
-    const picked = await this.choose({
-      ...(wanted ?? { acceptAllDevices: true }),
-      optionalServices: services,
-    });
-    return { id: this.remember(picked), name: picked.name };
+    const names = namePrefixes?.map(namePrefix => ({ namePrefix }));
+    const picked = await this.choose(serviceUuids, names && [...offering(serviceUuids), ...names]);
+    return { id: this.remember(picked), name: picked.name || undefined };
   }
 
   /** The device to connect to. The user has to pick it when the browser hasn't named it. */
@@ -73,9 +68,12 @@ export class PickedDevices {
     await this.ready;
     const found = this.known.get(id);
     if (found) return found;
-    const optionalServices = profiles.map(({ service }) => fullUuid(service));
-    const chosen = await this.choose({ filters: [{ name: id.slice(ID_PREFIX.length) }], optionalServices });
-    this.remember(chosen);
+    const services = profiles.map(({ service }) => service);
+    const chosen =
+      id === NAMELESS_ID
+        ? await this.chooseNameless(services)
+        : await this.choose(services, [{ name: id.slice(ID_PREFIX.length) }]);
+    this.remember(chosen, id);
     return chosen;
   }
 
@@ -93,10 +91,21 @@ export class PickedDevices {
     for (const allowed of (await this.bluetooth.getDevices?.().catch(() => [])) ?? []) this.remember(allowed);
   }
 
-  private async choose(options: RequestDeviceOptions): Promise<BluetoothDevice> {
-    if (!this.bluetooth) throw new LinkFailure('device-not-found', 'no Web Bluetooth in this browser');
+  private async chooseNameless(services: string[]): Promise<BluetoothDevice> {
     try {
-      return await this.bluetooth.requestDevice(options);
+      return await this.choose(services, this.showsAll ? undefined : offering(services));
+    } catch (error) {
+      this.showsAll = true;
+      throw error;
+    }
+  }
+
+  /** `services` are those the page will use. Without filters the user sees whatever is near. */
+  private async choose(services: string[], filters?: BluetoothLEScanFilter[]): Promise<BluetoothDevice> {
+    if (!this.bluetooth) throw new LinkFailure('device-not-found', 'no Web Bluetooth in this browser');
+    const wanted = filters ? { filters } : { acceptAllDevices: true };
+    try {
+      return await this.bluetooth.requestDevice({ ...wanted, optionalServices: services.map(fullUuid) });
     } catch (error) {
       const { name, message } = error as DOMException;
       // The site or the browser's settings forbid Bluetooth; closing the chooser is a plain "not found".
@@ -107,8 +116,7 @@ export class PickedDevices {
     }
   }
 
-  private remember(found: BluetoothDevice): string {
-    const id = ID_PREFIX + (found.name ?? found.id);
+  private remember(found: BluetoothDevice, id = found.name ? ID_PREFIX + found.name : NAMELESS_ID): string {
     if (this.known.get(id) !== found) {
       this.known.set(id, found);
       found.addEventListener('gattserverdisconnected', () => this.events.onLost(found));
@@ -128,6 +136,10 @@ export class PickedDevices {
     this.published = state;
     this.events.onState(state);
   }
+}
+
+function offering(services: string[]): BluetoothLEScanFilter[] {
+  return services.map(service => ({ services: [fullUuid(service)] }));
 }
 
 /** Web Bluetooth takes only the full form, in lower case. */

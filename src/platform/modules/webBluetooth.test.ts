@@ -78,6 +78,31 @@ test('an adapter that looks like none can be picked among all devices', async ()
   expect(batches).toMatchObject([{ id: 'ble:OBDII', serviceUuids: [] }]);
 });
 
+test('an adapter without a name is found again on the next page, if need be among all devices', async () => {
+  const { link, bluetooth, device } = createBrowser();
+  Object.assign(device, { name: undefined });
+  const ids: string[] = [];
+  link.addListener('onScanBatch', ({ devices }) => ids.push(...devices.map(({ id }) => id)));
+  link.startScan(['FFF0']);
+  await vi.advanceTimersByTimeAsync(0);
+
+  Object.assign(device, { id: 'y' });
+  const next = createWebBluetoothLink(bluetooth as unknown as Bluetooth);
+  const request = { ...REQUEST, id: ids[0] };
+  bluetooth.requestDevice.mockRejectedValueOnce(new DOMException('closed', 'NotFoundError'));
+  await expect(next.connect(request)).rejects.toMatchObject({ code: 'device-not-found' });
+  expect(bluetooth.requestDevice).toHaveBeenLastCalledWith(
+    expect.objectContaining({ filters: [{ services: [FFF0] }] }),
+  );
+  await next.connect(request);
+  expect(bluetooth.requestDevice).toHaveBeenLastCalledWith(
+    expect.objectContaining({ acceptAllDevices: true }),
+  );
+  bluetooth.requestDevice.mockClear();
+  await next.connect(request);
+  expect(bluetooth.requestDevice).not.toHaveBeenCalled();
+});
+
 test('looks for allowed devices by itself, and connects to one as soon as the browser has named it', async () => {
   const { device, ...browser } = createBrowser();
   const bluetooth = Object.assign(browser.bluetooth, { getDevices: async () => [device] });
