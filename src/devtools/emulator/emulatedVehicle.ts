@@ -30,6 +30,7 @@ export class EmulatedCar {
   ecuSessionUntilUs = 0;
   vinRequests = 0;
   rpmReads = 0;
+  speedReads = 0;
 
   constructor(
     private readonly profile: EmulatorProfile,
@@ -107,14 +108,15 @@ export class EmulatedCar {
   }
 
   private answers(service: string): { ecu: number; data: number[] }[] {
-    const { ecus, speedEcus = ecus, noRpm } = this.profile;
+    const { ecus, speedEcus = ecus, blindEcu, noRpm } = this.profile;
     if (service === '0100') {
       const supported = noRpm === true ? SUPPORTED_WITHOUT_RPM : SUPPORTED_PIDS;
       return ecus.map(ecu => ({ ecu, data: [0x41, 0x00, ...supported] }));
     }
     if (service === '010D') {
       const kph = Math.round(this.vehicle.speedKph) & 0xff;
-      return speedEcus.map(ecu => ({ ecu, data: [0x41, 0x0d, kph] }));
+      const told = speedEcus.map(ecu => ({ ecu, data: [0x41, 0x0d, ecu === blindEcu ? 0 : kph] }));
+      return blindEcu !== undefined && this.speedReads++ % 2 ? told.reverse() : told;
     }
     if (service === '010C' && !noRpm) {
       const quarters = this.rpmQuarters();

@@ -29,6 +29,8 @@ export interface EmulatorProfile {
   ecus: number[];
   /** The ECUs that tell the speed; absent: all. */
   speedEcus?: number[];
+  /** It tells 0 km/h whatever the speed is, and half the time before the others. */
+  blindEcu?: number;
   /** The car does not tell its engine speed, as many electric ones. "listed": it says that it would. */
   noRpm?: true | 'listed';
   atLatencyMs: number;

@@ -292,6 +292,18 @@ test.each<[string, Partial<EmulatorProfile>]>([
   },
 );
 
+test.each<[string, Partial<EmulatorProfile>]>([
+  ['CAN with long ids', { carProtocol: 7, ecus: [0x18daf110, 0x18daf118], blindEcu: 0x18daf118 }],
+  ['CAN, through a clone', { ...CLONE_PROFILE, blindEcu: 0x7e9 }],
+  ['K-line', { ...KLINE_PROFILE, ecus: [0x10, 0x18], blindEcu: 0x18 }],
+])('an ECU that does not know the speed does not speak for the car: %s', async (_, profile) => {
+  const { link, time } = await driveWith(profile);
+  const speeds = new Set<number>();
+  link.onSpeed(({ raw }) => speeds.add(raw));
+  await time.run(20_000);
+  expect([...speeds]).toEqual([50]);
+});
+
 test('an old car is given the time that its first search takes', async () => {
   const { adapter, link, time, reach } = await driveWith({ ...KLINE_PROFILE, searchMs: 22_000 });
   expect(link.getSnapshot().lastSpeed?.raw).toBe(50);

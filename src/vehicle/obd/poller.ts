@@ -2,7 +2,7 @@ import { type ExchangeRecord, Priority } from '../elm/exchange';
 import { parseVoltage } from '../elm/replies';
 import type { Elm327Session } from '../elm/session';
 import { type Clock, Waits } from '../linkClock';
-import { parseMode01 } from './answers';
+import { type EcuAnswer, parseMode01 } from './answers';
 import type { EngineStateMachine } from './engineState';
 import { decodePid, decodeRpm, decodeSpeedMps, PID_BYTES, PID_RPM, PID_SPEED } from './pids';
 import { PollStatsTracker } from './pollStats';
@@ -78,9 +78,16 @@ export function interpretPoll(record: ExchangeRecord): PollReading | null {
   if (length === undefined) return null;
   const failed = { pid, status: record.status, bytes: null, ecu: null, value: Number.NaN };
   if (record.status !== 'ok') return failed;
-  const answer = parseMode01(record.lines, pid, length)[0];
+  const answers = parseMode01(record.lines, pid, length);
+  const answer = pid === PID_SPEED ? surestSpeed(answers) : answers[0];
   if (!answer) return { ...failed, status: 'parse-error' };
   return { pid, status: 'ok', ...answer, value: decodePid(pid, answer.bytes) };
+}
+
+/** Among several ECUs there may be one that does not know the speed: it says 0 or 255. */
+function surestSpeed(answers: EcuAnswer[]): EcuAnswer | undefined {
+  const known = answers.filter(({ bytes }) => bytes[0] !== UNKNOWN_SPEED);
+  return known.sort((a, b) => b.bytes[0] - a.bytes[0])[0] ?? answers[0];
 }
 
 /** Not so a speed that may come seconds late, and the 255 of an ECU that does not know it: both move the position. */

@@ -123,9 +123,12 @@ export async function initVehicle(
   result.vinReply = vin ? null : reply;
 
   const plainMs = await medianLatencyMs(send, '010D', probePolls);
-  const countedMs = await medianLatencyMs(send, '010D1', probePolls);
+  // The first of several ECUs to answer may be one that does not know the speed.
+  const answers = result.pinnedEcu === null ? Math.max(1, new Set(ecus).size) : 1;
+  const countedCommand = `010D${answers}`;
+  const countedMs = await medianLatencyMs(send, countedCommand, probePolls);
   capabilities.responseCount = countedMs < Infinity && countedMs <= RESPONSE_COUNT_SLACK * plainMs;
-  if (capabilities.responseCount) poll.speedCommand = '010D1';
+  if (capabilities.responseCount) poll.speedCommand = countedCommand;
 
   const referenceMs = capabilities.responseCount ? countedMs : plainMs;
   if (referenceMs === Infinity) poll.pollTimeoutMs = SPEED_TIMEOUT_MS;
