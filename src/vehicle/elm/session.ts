@@ -8,6 +8,8 @@ export const DEFAULT_TIMEOUT_MS = 2000;
 
 /** Clears what a late answer may leave in the line. */
 const FLUSH_TIMEOUT_MS = 500;
+/** When a dead line is back, the answers it held come in a bunch. */
+const HELD_ANSWERS_US = 500_000;
 
 export class SessionClosedError extends Error {
   constructor() {
@@ -64,6 +66,7 @@ export class Elm327Session {
   private closed = false;
   /** Not even the flush after the last time-out was answered. */
   private isDead = false;
+  private mayBeLateUntilUs = Number.NEGATIVE_INFINITY;
   private monitor: IdleMonitor | null = null;
   /** A replaced monitor that still held the adapter. */
   private stale: IdleMonitor | null = null;
@@ -153,8 +156,10 @@ export class Elm327Session {
     try {
       await this.stopMonitors();
       const record = await this.exchange(item.command, item.timeoutMs);
-      if (this.isDead && record.status !== 'timeout') record.mayBeLate = true;
-      this.isDead = record.status === 'timeout' && !(await this.flush());
+      const heard = record.status === 'timeout' ? await this.flush() : record;
+      if (this.isDead && heard) this.mayBeLateUntilUs = heard.rxUs + HELD_ANSWERS_US;
+      this.isDead = heard === null;
+      if (record.txUs < this.mayBeLateUntilUs) record.mayBeLate = true;
       this.exchanges.emit(record);
       item.resolve(record);
     } catch (error) {
@@ -172,10 +177,10 @@ export class Elm327Session {
     return { command, ...parsed, raw, ...times };
   }
 
-  /** False when the adapter did not answer that either. */
-  private async flush(): Promise<boolean> {
+  /** Null when the adapter did not answer that either. */
+  private async flush(): Promise<TransportReply | null> {
     const answer = await this.transact('', FLUSH_TIMEOUT_MS).catch(() => null);
-    return answer?.status === 'ok';
+    return answer?.status === 'ok' ? answer : null;
   }
 
   /** A closed session stays off the transport: by now it may carry the next one. */

@@ -130,14 +130,16 @@ test('a speed that comes late is not taken for the next one', async () => {
   const exchange = adapter.exchange.bind(adapter);
   const held: string[] = [];
   let isStalled = true;
+  /** What comes later comes while nobody waits for an answer. */
+  let late = 2;
   vi.spyOn(adapter, 'exchange').mockImplementation(async (command, timeoutMs) => {
     const reply = await exchange(command, timeoutMs);
     held.push(reply.raw);
-    if (!isStalled) return { ...reply, raw: held.splice(0)[0] };
+    if (!isStalled) return late-- > 0 ? { ...reply, raw: held.shift()! } : reply;
     await time.sleep(timeoutMs);
     return { ...reply, raw: '', status: 'timeout' };
   });
-  await time.run(1000);
+  await time.run(4000);
   speeds.length = 0;
   adapter.setVehicle({ speedKph: 20 });
   await time.run(200);
