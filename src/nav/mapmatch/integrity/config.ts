@@ -27,6 +27,12 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   /** A less certain hypothesis proves nothing: a spoofed stream will pass through it by chance. */
   reacquireSegmentSigmaM: 30,
 
+  // A receiver's first fix may be an old one.
+  /** The first fixes are doubted when others follow within so long. */
+  firstGuessUs: 3_000_000,
+  /** The others are right once they have stood at one place for so long. */
+  outlastedUs: 10_000_000,
+
   // Fixes must move as far as the car did.
   shapeMinM: 50,
   shapeWindowUs: 60_000_000,

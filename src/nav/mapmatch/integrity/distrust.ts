@@ -1,3 +1,4 @@
+import { haversineM } from '../../geo/geodesy';
 import { clamp } from '../../geo/portableMath';
 import type { IntegrityConfig } from './config';
 import type { EchoTest } from './echo';
@@ -30,6 +31,8 @@ export class Distrust {
   /** The dead reckoning was left behind by a car that was carried. */
   isCarried = false;
   refusedSegment = NO_SEGMENT;
+  /** The fix that was refused last. */
+  private refusedFix: SeenFix;
   trial: StreamTrial;
   /** How the fixes had slipped from the car when that was seen. */
   private slip: Slip = { slippedM: 0, witnessed: false };
@@ -48,6 +51,7 @@ export class Distrust {
     private readonly config: IntegrityConfig,
   ) {
     this.sinceUs = seen.tUs;
+    this.refusedFix = seen;
     this.speedScale = known.speedScale ?? 1;
     this.trial = this.newTrial(seen);
   }
@@ -59,6 +63,7 @@ export class Distrust {
   /** `wasBelieved`: the fixes of its stream were, until now. */
   refused(fix: SeenFix, { verdict, slip, mayPass }: Objection, wasBelieved: boolean): void {
     this.isSpoof = true;
+    this.refusedFix = fix;
     this.jumped = verdict === 'jump' || (this.jumped && this.refusedSegment === fix.segment);
     this.refusedSegment = mayPass ? NO_SEGMENT : fix.segment;
     this.slip = slip ?? this.slip;
@@ -85,6 +90,13 @@ export class Distrust {
   slipUndone(drConfirmed: boolean): void {
     this.drConfirmed = drConfirmed;
     this.doubtful = !drConfirmed;
+  }
+
+  /** Whether the fixes have stood for long where they jumped to. */
+  hasOutlasted({ seen }: Case): boolean {
+    const { jumped, refusedFix: from, config } = this;
+    const stands = seen.segment === from.segment && haversineM(from, seen) <= config.stoodM;
+    return jumped && stands && seen.tUs - from.tUs >= config.outlastedUs;
   }
 
   /** Whether enough fixes in a row are back on the dead reckoning. */

@@ -125,6 +125,23 @@ describe('GnssIntegrity', () => {
     expect(drive.trust).toBe('TRUSTED');
   });
 
+  it.each([
+    ['believes fixes that stand at one place after a wrong first one', 1, 'TRUSTED'],
+    ['does not when those before had lasted', 8, 'UNTRUSTED'],
+  ])('%s', (_, first, trust) => {
+    const drive = new Drive();
+    const stand = (seconds: number, offM: number) => {
+      for (let i = 0; i < seconds; i++) drive.go(1, 0).fix(offM, { drSigmaM: null });
+    };
+    stand(first, 300);
+    stand(10, 0);
+    expect(drive.trust).toBe('UNTRUSTED');
+    stand(1, 0);
+    expect(drive.trust).toBe(trust);
+    stand(60, 0);
+    expect(drive.trust).toBe(trust);
+  });
+
   it('says how far a jump went and how far the car could reach', () => {
     const drive = new Drive();
     drive.fix();

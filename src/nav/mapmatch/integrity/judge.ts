@@ -83,6 +83,7 @@ export class GnssIntegrity {
     this.echoes.note(known.echo ?? null, it.seen.segment);
     const proof =
       this.backOnReckoning(it, distrust) ??
+      this.outlastsFirst(it, distrust) ??
       this.provenByPhone(it, distrust) ??
       this.provenByCar(it, distrust);
     return proof ? this.accept(it, proof) : this.refuseStill(it, distrust);
@@ -121,6 +122,13 @@ export class GnssIntegrity {
     // A guess vouches for little, so the next ones may prove themselves soon.
     if (!it.known.hypotheses) this.phone.forget();
     return { detail: `back on the dead reckoning after ${seconds(it.seen.tUs - distrust.sinceUs)}` };
+  }
+
+  private outlastsFirst(it: Case, distrust: Distrust): Proof | null {
+    if (!this.trust.isFirstGuess || !distrust.hasOutlasted(it)) return null;
+    this.trust.guessedWrong();
+    const detail = `stood for ${seconds(it.seen.tUs - distrust.sinceUs)}, the first fixes for less`;
+    return { detail, verified: true };
   }
 
   private provenByPhone({ seen, felt, known }: Case, { jumped }: Distrust): Proof | null {

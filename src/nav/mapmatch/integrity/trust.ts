@@ -13,6 +13,7 @@ export class Trust {
   isOnDr = false;
   /** The odometer when such fixes began. */
   private fromM = 0;
+  private fromUs = 0;
   /** The odometer when refused fixes last proved themselves. */
   private provenAtM = Number.NEGATIVE_INFINITY;
   /** The last one of an earlier segment, in case the present one turns out to be false. */
@@ -27,7 +28,10 @@ export class Trust {
 
   believed(fix: SeenFix): void {
     if (this.last && this.last.segment !== fix.segment) this.before = this.last;
-    if (!this.last) this.fromM = fix.distanceM;
+    if (!this.last) {
+      this.fromM = fix.distanceM;
+      this.fromUs = fix.tUs;
+    }
     this.last = fix;
     this.isOnDr = false;
   }
@@ -49,6 +53,17 @@ export class Trust {
     this.fallBackTo(this.before);
     this.isOnDr = false;
     return true;
+  }
+
+  /** Nothing but the first moments of fixes has ever told where the car is. */
+  get isFirstGuess(): boolean {
+    const { last, vouched, knewPlace, fromUs, config } = this;
+    return last !== null && !vouched && !knewPlace && last.tUs - fromUs <= config.firstGuessUs;
+  }
+
+  /** The first fixes were false. */
+  guessedWrong(): void {
+    this.fallBackTo(null);
   }
 
   /** The car was carried: it is not where it was. */
