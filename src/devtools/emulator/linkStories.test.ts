@@ -94,6 +94,10 @@ test('a lost link comes back by itself', async () => {
   const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE);
   adapter.dropLink('out of reach');
   await reach('reconnecting');
+  const speeds: number[] = [];
+  link.onSpeed(({ raw }) => speeds.push(raw));
+  // The set-up takes longer than that.
+  await time.until(() => speeds.includes(50), 1500);
   await reach('polling');
   await time.run(500);
   expect(told()).toEqual([

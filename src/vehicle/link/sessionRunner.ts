@@ -6,7 +6,7 @@ import { hex } from '../hex';
 import type { Clock } from '../linkClock';
 import type { EngineStateMachine } from '../obd/engineState';
 import { hearAgain } from '../obd/pinnedEcu';
-import { interpretPoll, ObdPoller, type PollerConfig, type RpmPeriods } from '../obd/poller';
+import { interpretPoll, ObdPoller, type PollerConfig, type RpmPeriods, speedSample } from '../obd/poller';
 import {
   type AdapterMet,
   askForCar,
@@ -400,6 +400,9 @@ export class SessionRunner {
       this.deps.feed.exchanges.emit(record);
       return;
     }
+    // A car that was lost under way tells its speed again as soon as its set-up asks for it.
+    const sample = run.poller || !this.deps.feed.snapshot.vehicle ? null : speedSample(record, reading);
+    if (sample) this.deps.speed.take(sample);
     const { pid, status, bytes, ecu, value } = reading;
     this.deps.feed.exchanges.emit({
       ...record,

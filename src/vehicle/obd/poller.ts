@@ -90,9 +90,14 @@ function surestSpeed(answers: EcuAnswer[]): EcuAnswer | undefined {
   return known.sort((a, b) => b.bytes[0] - a.bytes[0])[0] ?? answers[0];
 }
 
-/** Not so a speed that may come seconds late, and the 255 of an ECU that does not know it: both move the position. */
-function isPresentSpeed(record: ExchangeRecord, { bytes }: PollReading): boolean {
-  return !record.mayBeLate && bytes?.[0] !== UNKNOWN_SPEED;
+/** Null also for a speed that may come seconds late, and for the 255 of an ECU that does not know it: both move the position. */
+export function speedSample(
+  { txUs, rxUs, mayBeLate }: ExchangeRecord,
+  poll: PollReading,
+): SpeedSample | null {
+  const { pid, bytes } = poll;
+  if (pid !== PID_SPEED || !bytes || mayBeLate || bytes[0] === UNKNOWN_SPEED) return null;
+  return { txUs, rxUs, tUs: (txUs + rxUs) / 2, speedMps: decodeSpeedMps(bytes), raw: bytes[0] };
 }
 
 /** Asks the car for speed, engine speed and battery voltage, as often as the engine's state calls for. */
@@ -227,17 +232,16 @@ export class ObdPoller {
     if (!poll) return null;
     const { record, reading } = poll;
     const { txUs, rxUs } = record;
-    const bytes = reading?.pid === PID_SPEED && isPresentSpeed(record, reading) ? reading.bytes : null;
-    this.stats.onSpeedPoll(rxUs, rxUs - txUs, bytes !== null);
-    if (bytes) {
+    const sample = reading && speedSample(record, reading);
+    this.stats.onSpeedPoll(rxUs, rxUs - txUs, sample !== null);
+    if (sample) {
       this.speedWorked = true;
-      const raw = bytes[0];
+      const { tUs, raw } = sample;
       this.lastSpeedRaw = raw;
       if (raw === 0) this.engineQuestions = 0;
-      const tUs = (txUs + rxUs) / 2;
       this.engine.onSpeed(tUs, raw);
       if (!this.hasToldRpm) this.engine.onIgnition(tUs);
-      this.hooks.onSpeed({ txUs, rxUs, tUs, speedMps: decodeSpeedMps(bytes), raw });
+      this.hooks.onSpeed(sample);
     }
     return txUs;
   }
