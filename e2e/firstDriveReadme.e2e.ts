@@ -42,13 +42,13 @@ it('leads a newcomer to a drive without a car, as the README says', async () => 
   await page.mouse.click(640, 200);
   await press('Confirm');
 
+  await press('Route');
+  await find('Sehedska Street');
+  await press('Start guidance');
   await page.goto(`${app.url}/vehicle?emulators=1`);
   await press('Emulator · OBDLink (STN)');
   await press('Skip');
   await buttonIn(page, 'Back').click();
-  await press('Route');
-  await find('Sehedska Street');
-  await press('Start guidance');
   expect(told.next().done).toBe(true);
 
   // Only a dot that has followed the first turn sees the next one, and then the camera.
