@@ -11,12 +11,14 @@ it.each([
 ])('fits every state of the map screen into a phone: %o', async ({ title, ...view }) => {
   const page = await app.open({ size: PHONE, ...view });
   await page.getByRole('heading', { name: title }).waitFor();
-  const beside = await page.locator('#root *').evaluateAll(parts =>
-    parts.flatMap(part => {
+  const beside = await page.locator('#root *').evaluateAll(parts => {
+    // What runs through a progress bar also leaves it, unseen.
+    for (const animation of document.getAnimations()) animation.cancel();
+    return parts.flatMap(part => {
       const { left, right } = part.getBoundingClientRect();
       return left < 0 || right > innerWidth ? part.outerHTML.slice(0, 200) : [];
-    }),
-  );
+    });
+  });
   expect(beside).toEqual([]);
   expect(app.browser.errors).toEqual([]);
 });
