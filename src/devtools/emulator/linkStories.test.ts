@@ -112,6 +112,35 @@ test('a lost link comes back by itself', async () => {
   expect(link.getSnapshot().adapter?.name).toBe('OBD');
 });
 
+test('an answer that was on its way when the link was lost does not put off all others', async () => {
+  class SaysLate extends Elm327Emulator {
+    private late: string | null = null;
+    private idleSinceUs = Number.POSITIVE_INFINITY;
+    override dropLink() {
+      this.late = '410D32\r\r>';
+      this.idleSinceUs = Number.POSITIVE_INFINITY;
+      super.dropLink();
+    }
+    override async exchange(command: string, timeoutMs: number) {
+      // It has come while nobody waited for an answer.
+      if (this.clock.nowUs() - this.idleSinceUs > 500_000) this.late = null;
+      const reply = await super.exchange(command, timeoutMs);
+      this.idleSinceUs = this.clock.nowUs();
+      if (this.late === null) return reply;
+      const raw = this.late;
+      this.late = reply.raw;
+      return { ...reply, raw };
+    }
+  }
+  const { adapter, link, reach } = await driveWith(GENUINE_PROFILE, SaysLate);
+  const states = new Set<string>();
+  adapter.dropLink();
+  link.subscribe(() => states.add(link.getSnapshot().link));
+  await reach('initializing');
+  await reach('polling');
+  expect(states).not.toContain('standby');
+});
+
 test('the link lost again while it is being restored', async () => {
   const { adapter, time, told, reach } = await driveWith(GENUINE_PROFILE);
   adapter.dropLink('first');
@@ -322,6 +351,11 @@ test('an old car is given the time that its first search takes', async () => {
   expect(link.getSnapshot()).toMatchObject({ lastSpeed: { raw: 50 }, vehicle: { protocol: '3' } });
 });
 
+test('a slow adapter is not kept long with trials', async () => {
+  const { time } = await driveWith({ atLatencyMs: 400, obdLatencyMs: 400 });
+  expect(time.nowUs()).toBeLessThan(30e6);
+});
+
 test('a car that answers slowly still tells its speed', async () => {
   const { link, time, told } = await driveWith({ obdLatencyMs: 1300 });
   await time.run(60_000);
@@ -406,7 +440,11 @@ test.each([
   link.onSpeed(({ raw }) => speeds.add(raw));
   await time.run(120_000);
   expect([...speeds]).toEqual([50]);
-  expect(link.getSnapshot()).toMatchObject({ link: 'polling', engine: 'engine-running' });
+  expect(link.getSnapshot()).toMatchObject({
+    link: 'polling',
+    engine: 'engine-running',
+    vehicle: { vin: STN_PROFILE.vin, protocol: expect.stringMatching(/^A?6$/) },
+  });
   expect(told()).toEqual([]);
 });
 

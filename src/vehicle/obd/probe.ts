@@ -132,10 +132,7 @@ async function resetAdapter(
 ): Promise<{ answer: ExchangeRecord | null; tried: ExchangeRecord[] }> {
   const tried: ExchangeRecord[] = [];
   for (const command of RESET_COMMANDS.slice(skip)) {
-    const ask = () => send(command, { timeoutMs: RESET_TIMEOUTS_MS[command] });
-    let record = await ask();
-    // It has only ended what the adapter was at.
-    if (record.status === 'stopped') record = await ask();
+    const record = await send(command, { timeoutMs: RESET_TIMEOUTS_MS[command] });
     tried.push(record);
     if (isAdapter(record) && (command !== 'ATI' || record.status === 'ok')) return { answer: record, tried };
   }

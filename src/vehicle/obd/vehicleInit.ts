@@ -59,6 +59,10 @@ export interface VehicleInitResult {
 /** A reply may take this much longer with a response count and still be worth it. */
 const RESPONSE_COUNT_SLACK = 1.05;
 
+/** So many polls that took so long are enough: a slow adapter would need half a minute for all of them. */
+const TRIAL_POLLS = 3;
+const TRIAL_US = 1_000_000;
+
 /** Even slow cars tell their speed within this time. */
 const SPEED_TIMEOUT_MS = 2000;
 
@@ -91,7 +95,9 @@ export async function initVehicle(
   const car = await findCar(send, cachedProtocol);
   if (!car) return { ...result, error: 'no-vehicle' };
 
-  const named = await send('ATDPN', { timeoutMs: 1000 });
+  let named = await send('ATDPN', { timeoutMs: 1000 });
+  // Much rests on it: which car this is, and whether its CAN bus can be heard.
+  if (parseProtocolNumber(named.lines) === null) named = await send('ATDPN', { timeoutMs: 1000 });
   const protocolNumber = parseProtocolNumber(named.lines);
   vehicle.protocol = named.lines[0] ?? null;
   // Fixing the protocol keeps the adapter from searching again whenever the car is silent.
@@ -211,14 +217,17 @@ async function tryFasterTiming(
   return false;
 }
 
-/** The median over a number of speed polls, one of which may fail; infinite when more do. */
+/** The median over at most so many speed polls, one of which may fail; infinite when more do. */
 async function medianLatencyMs(send: CommandSender, command: string, polls: number): Promise<number> {
   const latenciesMs: number[] = [];
+  let startUs: number | null = null;
   let failures = 0;
   for (let i = 0; i < polls; i++) {
     const answer = await send(command, { timeoutMs: 1000 });
     if (answer.status === 'ok' && parseMode01(answer.lines, PID_SPEED, 1).length > 0) {
       latenciesMs.push((answer.rxUs - answer.txUs) / 1000);
+      startUs ??= answer.txUs;
+      if (latenciesMs.length >= TRIAL_POLLS && answer.rxUs - startUs >= TRIAL_US) break;
     } else if (++failures === Math.min(2, polls)) {
       return Infinity;
     }
