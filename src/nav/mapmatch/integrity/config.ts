@@ -30,6 +30,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   // A receiver's first fix may be an old one.
   /** The first fixes are doubted when others follow within so long. */
   firstGuessUs: 3_000_000,
+  /** No guess by Wi-Fi or cell is off by more. Spoofers lead farther, mostly to an airport. */
+  firstGuessOffM: 3000,
   /** The others are right once they have stood at one place for so long. */
   outlastedUs: 10_000_000,
 

@@ -126,14 +126,15 @@ describe('GnssIntegrity', () => {
   });
 
   it.each([
-    ['believes fixes that stand at one place after a wrong first one', 1, 'TRUSTED'],
-    ['does not when those before had lasted', 8, 'UNTRUSTED'],
-  ])('%s', (_, first, trust) => {
+    ['believes fixes that stand at one place after a wrong first one', 1, 300, 'TRUSTED'],
+    ['does not when those before had lasted', 8, 300, 'UNTRUSTED'],
+    ['does not at a place as far as spoofers lead', 1, 5000, 'UNTRUSTED'],
+  ])('%s', (_, first, offM, trust) => {
     const drive = new Drive();
     const stand = (seconds: number, offM: number) => {
       for (let i = 0; i < seconds; i++) drive.go(1, 0).fix(offM, { drSigmaM: null });
     };
-    stand(first, 300);
+    stand(first, offM);
     stand(10, 0);
     expect(drive.trust).toBe('UNTRUSTED');
     stand(1, 0);

@@ -125,7 +125,7 @@ export class GnssIntegrity {
   }
 
   private outlastsFirst(it: Case, distrust: Distrust): Proof | null {
-    if (!this.trust.isFirstGuess || !distrust.hasOutlasted(it)) return null;
+    if (!this.trust.mayHaveGuessed(it.seen) || !distrust.hasOutlasted(it)) return null;
     this.trust.guessedWrong();
     const detail = `stood for ${seconds(it.seen.tUs - distrust.sinceUs)}, the first fixes for less`;
     return { detail, verified: true };

@@ -1,3 +1,4 @@
+import { haversineM } from '../../geo/geodesy';
 import type { IntegrityConfig } from './config';
 import type { KnownPlace, SeenFix } from './seenFix';
 import { NO_SEGMENT } from './stream';
@@ -55,10 +56,11 @@ export class Trust {
     return true;
   }
 
-  /** Nothing but the first moments of fixes has ever told where the car is. */
-  get isFirstGuess(): boolean {
+  /** Nothing but the first moments of fixes has ever told where the car is, and it may rather be there. */
+  mayHaveGuessed(there: SeenFix): boolean {
     const { last, vouched, knewPlace, fromUs, config } = this;
-    return last !== null && !vouched && !knewPlace && last.tUs - fromUs <= config.firstGuessUs;
+    if (!last || vouched || knewPlace || last.tUs - fromUs > config.firstGuessUs) return false;
+    return haversineM(last, there) <= config.firstGuessOffM;
   }
 
   /** The first fixes were false. */
