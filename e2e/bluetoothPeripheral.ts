@@ -7,6 +7,8 @@ const uuid = (short: string) => `0000${short}-0000-1000-8000-00805f9b34fb`;
 /** Choosing at once crashes Chromium 156: its chooser reports the device before it can take the choice. */
 const CHOOSE_AFTER_MS = 300;
 const PACKET_BYTES = 20;
+/** What a link that has fallen behind carries at a time, or the adapter would never be heard out. */
+const MOST_BYTES = 400;
 
 /** Lets the browser find the emulated adapter as a Bluetooth device, and answers for it. */
 export async function plugIn(page: Page, adapter: Elm327Emulator): Promise<{ drop(): Promise<void> }> {
@@ -39,21 +41,26 @@ export async function plugIn(page: Page, adapter: Elm327Emulator): Promise<{ dro
     await send('simulateGATTOperationResponse', { address: ADDRESS, type, code: 0 });
   });
 
+  /** What the adapter has said and the page has yet to hear. */
+  let unheard = '';
   let packet = '';
   let mute = false;
-  let saying = Promise.resolve();
-  function say(text: string) {
-    for (let at = 0; at < text.length && !mute; at += PACKET_BYTES) {
-      const next = text.slice(at, at + PACKET_BYTES);
-      // One after another: the browser refuses an operation while another is under way.
-      saying = saying
-        .then(() => {
-          packet = next;
-          return page.evaluate(() => vehicle.notify());
-        })
-        // Nobody is connected: the adapter talks to the air.
-        .catch(() => {});
+  let saying: Promise<void> | null = null;
+  /** One packet after another: the browser refuses an operation while another is under way. */
+  async function sayAll() {
+    while (unheard && !mute) {
+      const bytes = unheard.length > MOST_BYTES ? MOST_BYTES : PACKET_BYTES;
+      packet = unheard.slice(0, bytes);
+      unheard = unheard.slice(bytes);
+      // Nobody is connected: the adapter talks to the air.
+      await page.evaluate(() => vehicle.notify()).catch(() => {});
     }
+    unheard = '';
+    saying = null;
+  }
+  function say(text: string) {
+    unheard += text;
+    saying ??= sayAll();
   }
   adapter.onUnsolicited(say);
 
