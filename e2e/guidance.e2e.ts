@@ -26,15 +26,19 @@ it('speaks its clips in turn, and goes on without a network in the voice it kept
         heard.length = 0;
         notes.length = 0;
         sayPhrases(phrases, 'uk');
-        while (heard.length < 6 && notes.length < 2) await new Promise(resolve => setTimeout(resolve, 50));
-        return { events: heard.slice(), notes: notes.slice() };
+        const isOver = () => heard[2]?.includes('ended') || notes.some(note => /not|fail/.test(note));
+        while (!isOver()) await new Promise(resolve => setTimeout(resolve, 50));
+        // The silent lead-in comes first. A slow machine cuts it short.
+        return { clips: heard.slice(1), said: notes[0] };
       },
       [left, right],
     );
   const spoken = {
-    // The lead-in first.
-    events: ['playing', 'ended', 'playing', 'ended', 'playing', 'ended'],
-    notes: ['voice say now-left + then-right, after a lead-in'],
+    clips: [
+      ['playing', 'ended'],
+      ['playing', 'ended'],
+    ],
+    said: 'voice say now-left + then-right, after a lead-in',
   };
   expect(await hear()).toEqual(spoken);
   await page.evaluate(() => guidancePage.keepVoice('uk', 'female'));

@@ -44,13 +44,15 @@ function Page() {
 const notes: string[] = [];
 setVoiceNote(text => notes.push(text));
 
-/** What the clips do. */
-const heard: string[] = [];
+/** What each clip did, in their order. */
+const heard: string[][] = [];
 const PlainAudio = Audio;
 globalThis.Audio = class extends PlainAudio {
   constructor() {
     super();
-    for (const event of ['playing', 'ended']) this.addEventListener(event, () => heard.push(event));
+    const did: string[] = [];
+    heard.push(did);
+    for (const event of ['playing', 'ended']) this.addEventListener(event, () => did.push(event));
   }
 };
 
