@@ -15,6 +15,8 @@ export function createLinkRig(
   entries = new Map<string, string>(),
 ) {
   const time = new SimulatedTime();
+  /** Adapters that the driver would have to allow anew. */
+  const forbidden = new Set<string>();
   const link = new VehicleLinkCore({
     clock: time,
     nowMs: time.nowMs,
@@ -22,6 +24,7 @@ export function createLinkRig(
     discovery: {
       start: onDevices => onDevices(devices.map(device => ({ ...device, lastSeenUs: time.nowUs() }))),
       stop() {},
+      isAllowed: id => !forbidden.has(id),
     },
     createTransport: device => createTransport(device, time),
   });
@@ -37,6 +40,7 @@ export function createLinkRig(
   return {
     link,
     time,
+    forbidden,
     store: memoryStore(entries),
     /** What happened since the last call. */
     told: () => history.splice(0),

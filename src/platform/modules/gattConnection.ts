@@ -103,6 +103,10 @@ export class GattConnection {
       return await Promise.race([openSerial(target, request, this.events.onText), over]);
     } catch (error) {
       if (error instanceof LinkFailure) throw error;
+      if ((error as Error).name === 'SecurityError') {
+        this.devices.forget(target);
+        throw new LinkFailure('bluetooth-unauthorized', reasonOf(error));
+      }
       if (await this.devices.isOff()) throw new LinkFailure('bluetooth-off', 'Bluetooth is off');
       return { problem: reasonOf(error) };
     }

@@ -77,6 +77,12 @@ export class PickedDevices {
     return chosen;
   }
 
+  /** The user has taken back that the page may use the device. */
+  forget(device: BluetoothDevice): void {
+    for (const [id, known] of this.known) if (known === device) this.known.delete(id);
+    this.publishState();
+  }
+
   /** Whether Bluetooth is known to be off right now. */
   async isOff(): Promise<boolean> {
     if ((await this.bluetooth?.getAvailability?.()) !== false) return false;

@@ -214,6 +214,9 @@ test('says what keeps it from connecting', async () => {
   const uart = services.splice(0);
   await expect(link.connect(REQUEST)).rejects.toMatchObject({ code: 'no-uart-service', message: '[]' });
   services.push(...uart);
+  gatt.connect.mockRejectedValueOnce(new DOMException('withdrawn', 'SecurityError'));
+  await expect(link.connect(REQUEST)).rejects.toMatchObject({ code: 'bluetooth-unauthorized' });
+  expect(link.isAllowed?.(REQUEST.id)).toBe(false);
   gatt.connect.mockRejectedValue(new Error('no radio'));
   bluetooth.available = false;
   await expect(link.connect(REQUEST)).rejects.toMatchObject({ code: 'bluetooth-off' });

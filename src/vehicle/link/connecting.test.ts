@@ -248,6 +248,22 @@ test('Bluetooth that is off is told in mid-drive and at the start, and the car i
   expect(link.getSnapshot()).toMatchObject({ link: 'error', error: { code: 'bluetooth-off' } });
 });
 
+test('an adapter that the phone may no longer use is not searched for in vain', async () => {
+  const { link, adapters, faults, forbidden, settle, reach } = garage();
+  await settle(link.connect('A'));
+  forbidden.add('A');
+  faults.set('A', Object.assign(new Error('withdrawn'), { code: 'bluetooth-unauthorized' }));
+  adapters.get('A')?.dropLink();
+  await reach('error');
+  expect(link.getSnapshot()).toMatchObject({
+    error: { code: 'bluetooth-unauthorized' },
+    activeDeviceId: 'A',
+  });
+  faults.clear();
+  await settle(link.connect('A'));
+  expect(link.getSnapshot()).toMatchObject({ link: 'polling', error: null });
+});
+
 test('cars are known by their VIN, and by their protocol while it is not read', async () => {
   const { link, time, settle, adapters, told } = garage();
   await settle(link.connect('A'));

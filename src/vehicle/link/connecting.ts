@@ -283,7 +283,7 @@ export class Connecting {
   }
 
   private async reconnect(gen: number): Promise<void> {
-    const { clock, feed, line, engine, runner } = this.deps;
+    const { clock, feed, line, engine, runner, devices } = this.deps;
     line.reconnecting = gen;
     try {
       await line.endRun();
@@ -310,6 +310,12 @@ export class Connecting {
           // The link dropped again during the run: the adapter is near, so there is nothing to wait for.
           if (isOwnDoing(error)) continue;
           await line.endRun();
+          // Nothing but a tap of the driver lets it be used again.
+          if (!devices.isAllowed(device.id)) {
+            line.reconnecting = null;
+            this.onFailure(gen, error);
+            return;
+          }
           const trouble = linkErrorOf(error);
           const isPhoneToBlame = isBluetoothTrouble(trouble);
           if (isPhoneToBlame) feed.update({ error: trouble });
