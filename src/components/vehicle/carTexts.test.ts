@@ -45,6 +45,7 @@ it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
     {},
     [en.carEngineOff, '0 km/h', 'OBD', en.turnsFromPhone],
   ],
+  ['fell silent under way', { engine: 'unknown' }, {}, [en.carWaiting, '—', 'OBD', en.turnsFromPhone]],
   ['is parked', { engine: 'ignition-off' }, {}, [en.carIgnitionOff]],
   [
     'has never answered',

@@ -36,7 +36,8 @@ export function carRows(
   if (engine === 'ignition-off') return [state];
   const rows: CarRow[] = [
     state,
-    { labelKey: 'carSpeed', value: speedText(link.lastSpeed, t) },
+    // Of a car that fell silent the last speed would stand there for two minutes.
+    { labelKey: 'carSpeed', value: speedText(engine === 'unknown' ? null : link.lastSpeed, t) },
     { labelKey: 'speedFrom', value: speedFromText({ ...link, wheelSpeed: settings.wheelSpeed }, t) },
   ];
   if (settings.wheelSpeed && settings.wheelYaw) {
