@@ -97,13 +97,22 @@ describe('route guidance', () => {
     expect(at(4500 - toNextM, 0, { accuracyM, afterS: 300 }).state).toBe(state);
   });
 
+  it('leads on between the rare fixes of poor satellites, and not when they stay away', () => {
+    const at = follow(straight, { maneuvers: [4500] });
+    at(4200, 0, { afterS: 300 });
+    const drive = (accuraciesM: number[]) =>
+      accuraciesM.map((accuracyM, s) => at(4200 + 10 * s, 0, { accuracyM, speedMps: 10 }).state);
+    expect(new Set(drive([40, 46, 52, 58, 40, 46, 52, 58, 40, 46]))).toEqual(new Set(['on']));
+    expect(drive([52, 58, 64, 70])).toEqual(['on', 'on', 'unsure', 'unsure']);
+  });
+
   it('leads on where a lost car is found again', () => {
     const stops = [{ key: 'a', atM: 1400, atS: 140, ...place(1400), point: place(1400), side: null }];
     const at = follow({ ...straight, stops }, { maneuvers: [1200, 3000] });
     at(1000, 0, { speedMps: 14 });
     const states = new Set<string>();
     // No news of the car, which drives on.
-    for (let s = 5; s <= 70; s++) states.add(at(1000, 0, { accuracyM: 14 * s }).state);
+    for (let s = 5; s <= 70; s += 5) states.add(at(1000, 0, { accuracyM: 14 * s, afterS: 5 }).state);
     expect([...states]).toEqual(['unsure']);
     const found = at(1980, 0, { speedMps: 14, headingRad: EAST });
     expect(found).toMatchObject({ state: 'unsure', nextIndex: 2, passedStops: [0] });

@@ -39,8 +39,10 @@ export const DEFAULT_GUIDANCE = {
   passStopM: 100,
   /** While nothing is known of the car it may drive on as fast as this. */
   lostMps: 40,
-  /** So long the dot has to know the way again: what the driver reads must not come and go. */
+  /** What the driver reads must not come and go: so long the dot has to know the way again, … */
   sureHoldS: 2,
+  /** … and so long it has to be in doubt, as between the rare fixes of poor satellites. */
+  doubtHoldS: 3,
 };
 
 /** After a longer gap the speed says nothing about the way driven in between. */
@@ -88,7 +90,8 @@ export class RouteGuidance {
   private sinceMatchM = 0;
   /** How far the car may be from there since the dot last knew its junction. */
   private lostM = 0;
-  private sureSinceMs = Number.NEGATIVE_INFINITY;
+  /** Whether the dot can tell of the next maneuver, and when it was last seen so. */
+  private sure: { is: boolean; seenMs: number } | null = null;
   private lastFix: GuidanceFix | null = null;
   private offRoute: { sinceMs: number; drivenM: number } | null = null;
   private joined: boolean;
@@ -260,14 +263,17 @@ export class RouteGuidance {
     return hasLeft ? 'off' : 'leaving';
   }
 
-  /** Whether the dot can tell the driver of the next maneuver, and could for a moment. */
+  /** Whether the dot can tell the driver of the next maneuver. A moment's change of that is none. */
   private isSure({ tMs, speaksFromM }: GuidanceFix, toNextM: number): boolean {
-    if (speaksFromM > toNextM) {
-      this.sureSinceMs = tMs;
-      return false;
-    }
-    this.sureSinceMs = Math.min(this.sureSinceMs, tMs);
-    return tMs - this.sureSinceMs >= this.settings.sureHoldS * 1000;
+    const is = speaksFromM <= toNextM;
+    const { sureHoldS, doubtHoldS } = this.settings;
+    // A dot that knows nothing may be anywhere at once.
+    const holdS = is ? sureHoldS : Number.isFinite(speaksFromM) ? doubtHoldS : 0;
+    const { sure } = this;
+    if (!sure || sure.is === is || tMs - sure.seenMs >= holdS * 1000) this.sure = { is, seenMs: tMs };
+    // The clock may have been set back.
+    else sure.seenMs = Math.min(sure.seenMs, tMs);
+    return this.sure!.is;
   }
 
   private stopAhead(alongM: number, atS: number): Pick<GuidanceStep, 'nextStop' | 'toStopM' | 'toStopS'> {
