@@ -70,6 +70,7 @@ it('leaves out what the driver does not want to hear, for good', () => {
 
 it.each([
   ['far from the next turn', 300, 'replanned', 'ahead-300-left'],
+  ['which comes nearer meanwhile', 265, 'replanned', 'ahead-200-left'],
   ['near it', 60, 'now-left'],
   ['too near to say it', 15],
 ])('says after a new plan %s only what is of use there', (_, toNextM, ...said) => {

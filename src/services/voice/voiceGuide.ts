@@ -62,9 +62,12 @@ export class VoiceGuide {
       return isTooLate(announcement, (speedMps ?? 0) * sayingS(phrase), route, speedMps);
     });
     if (late.length > 0) this.note(`voice too late: ${listed(late)}`);
+    let drivenM = 0;
     for (const announcement of wanted) {
       if (late.includes(announcement)) continue;
-      const hush = sayPhrases(announcementPhrases(announcement, t, language), language);
+      const phrases = announcementPhrases(heardAfter(drivenM, announcement, route), t, language);
+      const hush = sayPhrases(phrases, language);
+      drivenM += (speedMps ?? 0) * sayingS(phrases[0]);
       if (announcement.kind === 'maneuver')
         this.told = { planId: route!.planId, turn: announcement.maneuver, hush };
     }
@@ -157,6 +160,13 @@ const SLOW_MPS = 20 / 3.6;
 /** About as long as the clips and the voices of devices take, from the silence that wakes a loudspeaker on. */
 function sayingS({ text }: VoicePhrase): number {
   return 0.9 + 0.065 * text.length;
+}
+
+/** The announcement as it is true once the words before it have been said, and the car has driven on. */
+function heardAfter(drivenM: number, announcement: Announcement, route: RouteSnapshot | null): Announcement {
+  const isAhead = announcement.kind === 'maneuver' && announcement.stage === 'prepare';
+  if (!isAhead || !route?.guidance) return announcement;
+  return { ...announcement, distanceM: spokenDistanceM(route.guidance.toNextM - drivenM) };
 }
 
 /**
