@@ -84,7 +84,9 @@ export function RouteBanner({ route, onStop, muted, onToggleVoice, offPhone }: R
           </T>
         ) : null}
         {route.status === 'planning' || isFindingOthers ? <PlanningSweep color={palette.accent} /> : null}
-        {isActive && route.replanning ? <PlanningSweep color={palette.warn.c} /> : null}
+        {isActive && route.replanning ? (
+          <PlanningSweep color={next && !isWarning ? palette.accent : palette.warn.c} />
+        ) : null}
       </View>
     </View>
   );

@@ -77,8 +77,10 @@ it.each<[string, Partial<RouteSnapshot>]>([
   ],
   [
     `${NEXT} | ! | Off route, planning again…`,
-    { ...step({}), replanning: true, noRouteTo: { stop: shop, dropped: true, atDrivenM: 0 } },
+    { ...step({ state: 'off' }), replanning: true, noRouteTo: { stop: shop, dropped: true, atDrivenM: 0 } },
   ],
+  // The driver added a stop.
+  [`${NEXT} | Planning route…`, { ...step({}), replanning: true }],
 ])('shows “%s”', (text, change) => {
   expect(shown(change)).toBe(text);
 });

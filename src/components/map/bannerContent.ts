@@ -68,7 +68,7 @@ function drivingContent(route: RouteSnapshot, nowMs: number, words: Words): Bann
   // Until the plan has seen a position, the first maneuver after the departure comes next.
   const next = maneuvers[guidance?.nextIndex ?? 1] ?? maneuvers[0];
   const then = guidance?.thenIndex == null ? undefined : maneuvers[guidance.thenIndex];
-  const status = drivingStatus(route, words.t);
+  const { line, isWarning } = drivingStatus(route, words.t);
   return {
     tone: 'accent',
     icon: MANEUVER_ICON[next.kind],
@@ -77,8 +77,8 @@ function drivingContent(route: RouteSnapshot, nowMs: number, words: Words): Bann
       instruction: maneuverInstruction(next, words.t),
       thenManeuver: then ? maneuverWords(then, words.t) : null,
     },
-    line: status?.text ?? stopLine(route, nowMs, words) ?? remainingLine(route, nowMs, words),
-    isWarning: status !== null,
+    line: line ?? stopLine(route, nowMs, words) ?? remainingLine(route, nowMs, words),
+    isWarning,
   };
 }
 
@@ -87,12 +87,14 @@ function maneuverWords(maneuver: Maneuver, t: Translate): ManeuverWords {
 }
 
 /** What is wrong with the drive, in words where there are any. */
-function drivingStatus(route: RouteSnapshot, t: Translate): { text?: string } | null {
+function drivingStatus(route: RouteSnapshot, t: Translate): Pick<BannerContent, 'line' | 'isWarning'> {
   const state = route.guidance?.state;
-  if (route.replanning) return { text: t('replanning') };
-  if (route.noRouteTo) return { text: noRouteTo(route.noRouteTo.stop, t) };
-  if (state !== 'off' && state !== 'leaving') return null;
-  return route.replanFailure ? { text: t('replanFailed') } : {};
+  // Whoever still follows the way so far has changed the trip.
+  if (route.replanning && state === 'on') return { line: t('planningRoute') };
+  if (route.replanning) return { line: t('replanning'), isWarning: true };
+  if (route.noRouteTo) return { line: noRouteTo(route.noRouteTo.stop, t), isWarning: true };
+  if (state !== 'off' && state !== 'leaving') return {};
+  return { line: route.replanFailure && t('replanFailed'), isWarning: true };
 }
 
 function stopLine({ guidance, plan, stops }: RouteSnapshot, nowMs: number, words: Words): string | null {
