@@ -48,7 +48,10 @@ export function createDrift(map: MapLibreMap): Drift {
       end();
       const { width, height } = map.transform;
       const view = { width, height, fieldOfView: map.getVerticalFieldOfView() };
-      const [way, wholeWay] = [LONGEST_REST_MS, LATEST_MS].map(ms => wayOnScreen(from, lookAfter(ms), view));
+      const toGround = inverse(groundOnScreen(from, from, view));
+      const [way, wholeWay] = [LONGEST_REST_MS, LATEST_MS].map(ms =>
+        product(groundOnScreen(lookAfter(ms), from, view), toGround),
+      );
       const wayPt = movedPt(way, from.anchor.x * width, from.anchor.y * height);
       const share = Math.min(1, FARTHEST_PT / wayPt, MOST_BARE_PT / Math.max(0, barePt(way, view)));
       // A slow phone has to get to other things, too.
@@ -58,8 +61,8 @@ export function createDrift(map: MapLibreMap): Drift {
       const steps = Math.round(LATEST_MS / FRAME_MS / 2);
       const places = [
         { transform: 'none' },
-        { transform: String(way), offset: LONGEST_REST_MS / LATEST_MS },
-        { transform: String(wholeWay) },
+        { transform: cssOf(way), offset: LONGEST_REST_MS / LATEST_MS },
+        { transform: cssOf(wholeWay) },
       ];
       const easing = isSeen ? 'linear' : `steps(${steps}, start)`;
       animation = canvas.animate(places, { duration: LATEST_MS, easing, fill: 'forwards' });
@@ -71,37 +74,65 @@ export function createDrift(map: MapLibreMap): Drift {
   };
 }
 
-export interface View {
+interface View {
   width: number;
   height: number;
   /** Degrees from the upper to the lower edge. */
   fieldOfView: number;
 }
 
-/** Moves a picture of one look to where another one shows the same ground. */
-export function wayOnScreen(from: Look, to: Look, view: View): DOMMatrix {
-  return groundOnScreen(to, from, view).multiply(groundOnScreen(from, from, view).inverse());
-}
+/** How a plane lies in the view, in perspective: three rows of three numbers, for x, y and what both are divided by. */
+type Lie = readonly number[];
 
 /** The ground is measured from the origin's place, in points of its zoom. */
-function groundOnScreen(look: Look, origin: Look, { width, height, fieldOfView }: View): DOMMatrix {
+function groundOnScreen(look: Look, origin: Look, { width, height, fieldOfView }: View): Lie {
   const worldPt = WORLD_PT * 2 ** origin.zoom;
   const east = ((look.lon - origin.lon) / 360) * worldPt;
   const north = ((mercatorY(look.lat) - mercatorY(origin.lat)) / (2 * Math.PI)) * worldPt;
+  const scale = 2 ** (look.zoom - origin.zoom);
+  const cos = scale * Math.cos(radians(look.bearing));
+  const sin = scale * Math.sin(radians(look.bearing));
+  const right = [cos, sin, sin * north - cos * east];
+  const down = [-sin, cos, cos * north + sin * east];
   const cameraPt = height / 2 / Math.tan(radians(fieldOfView) / 2);
   const pitch = radians(look.pitch);
-  // Without a third dimension, which a picture has lost, the way back to the ground is there.
-  const tilt = [1, 0, 0, 0, 0, Math.cos(pitch), 0, -Math.sin(pitch) / cameraPt, 0, 0, 1, 0, 0, 0, 0, 1];
-  return new DOMMatrix()
-    .translate(look.anchor.x * width, look.anchor.y * height)
-    .multiply(new DOMMatrix(tilt))
-    .rotate(-look.bearing)
-    .scale(2 ** (look.zoom - origin.zoom))
-    .translate(-east, north);
+  const far = down.map((part, i) => (i === 2 ? 1 : 0) - (part * Math.sin(pitch)) / cameraPt);
+  return [
+    ...right.map((part, i) => part + look.anchor.x * width * far[i]),
+    ...down.map((part, i) => part * Math.cos(pitch) + look.anchor.y * height * far[i]),
+    ...far,
+  ];
+}
+
+function product(a: Lie, b: Lie): Lie {
+  return a.map((_, i) => {
+    const [row, column] = [i - (i % 3), i % 3];
+    return a[row] * b[column] + a[row + 1] * b[column + 3] + a[row + 2] * b[column + 6];
+  });
+}
+
+/** But for its size, by which both coordinates are divided. */
+function inverse([a, b, c, d, e, f, g, h, i]: Lie): Lie {
+  return [
+    e * i - f * h,
+    c * h - b * i,
+    b * f - c * e,
+    f * g - d * i,
+    a * i - c * g,
+    c * d - a * f,
+    d * h - e * g,
+    b * g - a * h,
+    a * e - b * d,
+  ];
+}
+
+function cssOf(lie: Lie): string {
+  const [a, b, c, d, e, f, g, h] = lie.map(part => part / lie[8]);
+  return `matrix3d(${[a, d, 0, g, b, e, 0, h, 0, 0, 1, 0, c, f, 0, 1]})`;
 }
 
 /** How wide a strip at the edges of the view such a picture leaves bare. */
-function barePt(way: DOMMatrix, { width, height }: View): number {
+function barePt(way: Lie, { width, height }: View): number {
   const [leftTop, rightTop] = [pointOf(way, 0, 0), pointOf(way, width, 0)];
   const [leftBottom, rightBottom] = [pointOf(way, 0, height), pointOf(way, width, height)];
   return Math.max(
@@ -116,12 +147,12 @@ function barePt(way: DOMMatrix, { width, height }: View): number {
   );
 }
 
-function movedPt(way: DOMMatrix, x: number, y: number): number {
+function movedPt(way: Lie, x: number, y: number): number {
   const moved = pointOf(way, x, y);
   return Math.hypot(moved.x - x, moved.y - y);
 }
 
-function pointOf(way: DOMMatrix, atX: number, atY: number): { x: number; y: number } {
-  const { x, y, w } = way.transformPoint({ x: atX, y: atY });
-  return { x: x / w, y: y / w };
+function pointOf(way: Lie, atX: number, atY: number): { x: number; y: number } {
+  const [x, y, far] = [0, 3, 6].map(row => way[row] * atX + way[row + 1] * atY + way[row + 2]);
+  return { x: x / far, y: y / far };
 }
