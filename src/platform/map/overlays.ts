@@ -14,6 +14,12 @@ export interface Overlays {
   setGraphics(there: boolean): void;
 }
 
+/**
+ * The next frame of the screen. On the road the route's line begins anew with each position, and the frame in which the app
+ * draws that one has enough to do.
+ */
+const NEXT_FRAME_MS = 20;
+
 export function createOverlays(
   map: MapLibreMap,
   style: StyleSpecification,
@@ -24,6 +30,7 @@ export function createOverlays(
   /** What the map holds now; null while it reads a style. */
   let drawn: { sources: Map<string, FeatureCollection>; layers: Layer[] } | null = null;
   let planned = false;
+  let reshaping: ReturnType<typeof setTimeout> | undefined;
   let isStacked = true;
   let reading = 0;
   let hasGraphics = true;
@@ -67,13 +74,21 @@ export function createOverlays(
     });
   }
 
+  /** For other shapes in the same layers. Whatever comes first takes them along. */
+  function planShapes(): void {
+    reshaping ??= setTimeout(update, NEXT_FRAME_MS);
+  }
+
   function update(): void {
+    clearTimeout(reshaping);
+    reshaping = undefined;
     if (!drawn || !map.getContainer().isConnected) return;
-    const next = isStacked ? drawn.layers : stack();
+    const { layers } = drawn;
+    const next = isStacked ? layers : stack();
     isStacked = true;
-    removeLayers(map, drawn.layers, next);
+    if (next !== layers) removeLayers(map, layers, next);
     updateSources(map, drawn.sources, sources);
-    placeLayers(map, drawn.layers, next);
+    if (next !== layers) placeLayers(map, layers, next);
     map.getContainer().style.backgroundColor = plainGround(next) ?? '';
     drawn = { sources: new Map(sources), layers: next };
   }
@@ -101,7 +116,7 @@ export function createOverlays(
     declareSource(id, data) {
       const wasEmpty = isEmpty(id);
       sources.set(id, data);
-      if (isEmpty(id) === wasEmpty) plan();
+      if (isEmpty(id) === wasEmpty) planShapes();
       else restack();
     },
     removeSource(id) {
