@@ -46,7 +46,11 @@ it('fits every card into the smallest phone with large text', async () => {
 });
 
 it('lets touches beside a card through to the map, and keeps the cards in place while another screen covers them', async () => {
-  const page = await app.open({ size: PHONE, language: 'en' });
+  const page = await app.open({
+    size: PHONE,
+    language: 'en',
+    before: page => page.addInitScript(countGlides),
+  });
   await page.locator('.maplibregl-canvas').waitFor();
   await showScene(page, 'lost');
   const chip = page.getByRole('button', { name: 'Set your position on the map' });
@@ -58,16 +62,41 @@ it('lets touches beside a card through to the map, and keeps the cards in place 
   await expect.poll(() => isMapAt([x + width + 30, y + height / 2])).toBe(true);
   expect(await isMapAt([x + width / 2, y + height / 2])).toBe(false);
 
-  /** The moves to new places that cards have made or are making. */
-  const moves = () =>
-    page
-      .locator('[style*="REA-LAYOUT"]')
-      .evaluateAll(cards => cards.map(card => (card as HTMLElement).style.animationName));
-  const before = await moves();
+  const before = await page.evaluate(() => glides);
   await page.getByRole('button', { name: /^Vehicle/ }).click();
   await chip.waitFor({ state: 'hidden' });
   await page.goBack();
   await expect.poll(() => chip.boundingBox()).toEqual({ x, y, width, height });
-  expect(await moves()).toEqual(before);
+  expect(await page.evaluate(() => glides)).toBe(before);
   expect(app.browser.errors).toEqual([]);
 });
+
+it('lets a card fade where it stood, and then go', async () => {
+  const page = await app.open({ size: PHONE, language: 'en' });
+  await page.locator('.maplibregl-canvas').waitFor();
+  await showScene(page, 'lost');
+  const chip = await page.getByRole('button', { name: 'Set your position on the map' }).elementHandle();
+  const staysInPlace = await chip!.evaluate(async chip => {
+    const place = () => JSON.stringify(chip.getBoundingClientRect());
+    const before = place();
+    cardsPage.show('idle');
+    await null;
+    return chip.isConnected && place() === before;
+  });
+  expect(staysInPlace).toBe(true);
+  await expect.poll(() => chip!.evaluate(chip => chip.isConnected)).toBe(false);
+});
+
+declare global {
+  /** How often a card has set out for a new place. */
+  var glides: number;
+}
+
+function countGlides(): void {
+  const { animate } = Element.prototype;
+  globalThis.glides = 0;
+  Element.prototype.animate = function (frames, timing) {
+    if (JSON.stringify(frames).includes('scale(')) glides++;
+    return animate.call(this, frames, timing);
+  };
+}

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import Animated from 'react-native-reanimated';
+import { MovingView } from '../../../platform/movingView';
 import { usePalette } from '../../../theme/palette';
 import { EVEN_LINES, T } from '../../../theme/text';
 import { Radius } from '../../../theme/tokens';
 import { ManualChip } from '../../hud/PlacingCards';
-import { Appear, useAppearing } from '../../overlay/Appear';
+import { Appear } from '../../overlay/Appear';
 
 /** What stands over a lesson's map apart from the real screen's cards. */
 
@@ -31,13 +31,13 @@ export function MapTag({ children, style }: MapTagProps) {
 export function MapHint({ children, top }: { children: string; top: number }) {
   const { text, bg } = usePalette();
   return (
-    <Animated.View {...useAppearing('none')} style={[styles.hintRow, { top }]}>
+    <MovingView wayPt={0} glides={false} style={[styles.hintRow, { top }]}>
       <View style={[styles.hint, { backgroundColor: text }]}>
         <T w="medium" size={13} color={bg} style={styles.centred}>
           {children}
         </T>
       </View>
-    </Animated.View>
+    </MovingView>
   );
 }
 
