@@ -53,6 +53,24 @@ it('gives fixes and motion as a phone does', async () => {
   );
 });
 
+it('finds the motion sensors of a phone that has a lot else to do', async () => {
+  const page = await app.open();
+  await app.browser.context.grantPermissions(['accelerometer', 'gyroscope']);
+  const session = await page.context().newCDPSession(page);
+  for (const type of ['accelerometer', 'linear-acceleration', 'gyroscope'] as const) {
+    const reading = { xyz: { x: 0, y: 0, z: 1 } };
+    await session.send('Emulation.setSensorOverrideEnabled', { enabled: true, type });
+    await session.send('Emulation.setSensorOverrideReadings', { type, reading });
+  }
+  const isFound = await page.evaluate(() => {
+    const starting = sensors.sensorCapture.startImu({ rateHz: 100, raw: false, batchMs: 100, magRateHz: 0 });
+    const end = performance.now() + 1500;
+    while (performance.now() < end);
+    return starting;
+  });
+  expect(isFound).toBe(true);
+});
+
 it("counts the time in which the phone sleeps, though the browser's own clock stands still", async () => {
   const page = await app.open();
   const sleepsS = await page.evaluate(async () => {

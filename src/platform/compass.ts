@@ -1,4 +1,5 @@
 import { PlatformError } from './errors';
+import { afterListening } from './listening';
 
 export interface Heading {
   /** Degrees clockwise from north, of the phone's upper edge; below 0: unknown. */
@@ -21,12 +22,12 @@ export function watchHeading(listener: (heading: Heading) => void): Promise<{ re
     };
     // A hidden page has no readings, whatever the phone can do.
     const giveUp = () => {
-      if (document.hidden) timer = setTimeout(giveUp, FIRST_READING_MS);
+      if (document.hidden) stopWaiting = afterListening(FIRST_READING_MS, giveUp);
       else fail();
     };
-    let timer = setTimeout(giveUp, FIRST_READING_MS);
+    let stopWaiting = afterListening(FIRST_READING_MS, giveUp);
     const read = ({ alpha, beta }: DeviceOrientationEvent) => {
-      clearTimeout(timer);
+      stopWaiting();
       if (alpha === null) return fail();
       resolve({ remove });
       listener({ trueHeading: -1, magneticHeading: headingOf(alpha, beta ?? 0), accuracy: -1 });

@@ -1,9 +1,7 @@
-import type { Unsubscribe } from './emitter';
+import { afterListening } from './listening';
 
 /** A resting finger trembles by this many points. */
 const STILL_PT = 10;
-/** A busy page hears of touches late, but between two of so many steps. */
-const STEPS = 6;
 
 /** Where a finger is, at the time of the touch itself. */
 export interface Touch {
@@ -16,8 +14,10 @@ export interface Touch {
 export function watchHolds(ms: number, page: Window = window) {
   let held: { from: Touch; onHold(): void } | null = null;
   let stop = () => {};
+  let frame = 0;
   const forget = () => {
     stop();
+    page.cancelAnimationFrame(frame);
     held = null;
   };
   const tell = () => {
@@ -29,7 +29,10 @@ export function watchHolds(ms: number, page: Window = window) {
     down(from: Touch, onHold: () => void) {
       forget();
       held = { from, onHold };
-      stop = afterHearing(ms, tell, page);
+      // Browsers keep the moves of a finger until they draw.
+      stop = afterListening(ms, () => {
+        frame = page.requestAnimationFrame(tell);
+      });
     },
     move({ x, y }: Touch) {
       if (held && Math.hypot(x - held.from.x, y - held.from.y) > STILL_PT) forget();
@@ -40,23 +43,5 @@ export function watchHolds(ms: number, page: Window = window) {
     },
     /** The finger is the browser's, or no longer alone. */
     forget,
-  };
-}
-
-/** Runs after this time, when the page has heard what fingers did in it. */
-export function afterHearing(ms: number, run: () => void, page: Window = window): Unsubscribe {
-  let left = STEPS;
-  let timer = 0;
-  let frame = 0;
-  const step = () => {
-    // Browsers keep the moves of a finger until they draw.
-    if (left === 0) frame = page.requestAnimationFrame(run);
-    else timer = page.setTimeout(step, ms / STEPS);
-    left--;
-  };
-  step();
-  return () => {
-    page.clearTimeout(timer);
-    page.cancelAnimationFrame(frame);
   };
 }

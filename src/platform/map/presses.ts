@@ -1,6 +1,7 @@
 import type { Map as MapLibreMap, MapMouseEvent } from 'maplibre-gl';
 import type { Unsubscribe } from '../emitter';
-import { afterHearing, watchHolds } from '../holding';
+import { watchHolds } from '../holding';
+import { afterListening } from '../listening';
 import type { Feature, MapPress } from './types';
 
 const LONG_PRESS_MS = 500;
@@ -27,8 +28,7 @@ export function listenForPresses(
   listeners: () => PressListeners,
 ): void {
   const canvas = map.getCanvasContainer();
-  const page = canvas.ownerDocument.defaultView!;
-  const holds = watchHolds(LONG_PRESS_MS, page);
+  const holds = watchHolds(LONG_PRESS_MS, canvas.ownerDocument.defaultView!);
   let wasLong = false;
   let stopWaiting: Unsubscribe | null = null;
   let isSecond = false;
@@ -75,7 +75,7 @@ export function listenForPresses(
       if (!under.some(isTaken => isTaken())) listeners().onPress?.(press);
     };
     if (under.length === 0) tell();
-    else stopWaiting = afterHearing(DOUBLE_TAP_MS, tell, page);
+    else stopWaiting = afterListening(DOUBLE_TAP_MS, tell);
   });
 }
 

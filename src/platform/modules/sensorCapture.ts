@@ -1,5 +1,6 @@
 import { nowUs } from '../clock';
 import { radians } from '../degrees';
+import { afterListening } from '../listening';
 import * as permissions from '../permissions';
 import { createEvents } from './events';
 import { FixClock } from './fixClock';
@@ -122,16 +123,16 @@ export const sensorCapture: SensorCapture = {
       };
       const settle = (works: boolean) => {
         settled = true;
-        clearTimeout(timer);
+        stopWaiting();
         if (!works) stopMotion();
         resolve(works);
       };
       // A hidden page has no motion events, whatever the phone can do.
       const giveUp = () => {
-        if (document.hidden) timer = setTimeout(giveUp, FIRST_MOTION_MS);
+        if (document.hidden) stopWaiting = afterListening(FIRST_MOTION_MS, giveUp);
         else settle(false);
       };
-      let timer = setTimeout(giveUp, FIRST_MOTION_MS);
+      let stopWaiting = afterListening(FIRST_MOTION_MS, giveUp);
       stopMotion = () => {
         removeEventListener('devicemotion', onMotion);
         removeEventListener('deviceorientation', onTilt);
