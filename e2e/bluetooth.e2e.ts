@@ -15,7 +15,8 @@ it('drives with an adapter over Web Bluetooth, and finds it again after a lost l
     createClock(() => performance.now() * 1000),
     {
       ...STN_PROFILE,
-      broadcast: MAZDA_BROADCAST,
+      // No more than a slow machine can pass on.
+      broadcast: MAZDA_BROADCAST.map(message => ({ ...message, periodMs: 100 })),
     },
   );
   adapter.setVehicle({ rpm: 1800, speedKph: 50 });

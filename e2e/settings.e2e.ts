@@ -3,7 +3,7 @@ import { md5 } from 'hash-wasm';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, it } from 'vitest';
 import { UploadServer } from '../src/triplog/upload/testing/uploadServer';
-import { PHONE } from './browser';
+import { PHONE, SEEN } from './browser';
 import { started } from './buildPage';
 import { testPage } from './testPage';
 
@@ -34,8 +34,9 @@ it.each([
   const page = await app.open({ ...view, size: { width: 320, height: 700 } });
   const beside: Record<string, string[]> = {};
   for (const path of SCREENS) {
-    await page.goto(new URL(path, page.url()).href);
-    await page.getByRole('heading').first().waitFor();
+    await page.evaluate(path => settingsPage.router.replace(path), path);
+    await page.waitForURL(`**${path}`);
+    await page.getByRole('heading').filter(SEEN).first().waitFor();
     beside[path] = await page.locator('#root *').evaluateAll(parts =>
       parts.flatMap(part => {
         const { left, right } = part.getBoundingClientRect();

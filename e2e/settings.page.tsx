@@ -1,6 +1,7 @@
 // The screens of settings and trips over the app's own services.
 import './settingsPhone';
 
+import { router } from 'expo-router';
 import { View } from 'react-native';
 import { DeveloperScreen } from '../src/components/developer/DeveloperScreen';
 import { developersOnly } from '../src/components/developer/developersOnly';
@@ -16,10 +17,10 @@ import { provideServices } from '../src/services/runtime/buildRuntime';
 import { showScreens } from './show';
 
 declare global {
-  var settingsPage: { getRuntime: typeof getRuntime; device: typeof device };
+  var settingsPage: { getRuntime: typeof getRuntime; device: typeof device; router: typeof router };
 }
 
-globalThis.settingsPage = { getRuntime, device };
+globalThis.settingsPage = { getRuntime, device, router };
 provideServices();
 getRuntime();
 showScreens({
