@@ -74,7 +74,7 @@ export async function fingerOn(page: Page) {
     /** Stays on the glass until it is lifted. Sets off at once: a busy page would make a long press of a wait. */
     async drag(from: Point, to: Point) {
       await reach();
-      const first = Date.now() / 1000;
+      const first = Date.now() / 1000 - DRAG_S;
       const sent = [send('touchStart', from, first)];
       for (let step = 1; step <= DRAG_STEPS; step++) {
         const share = step / DRAG_STEPS;
