@@ -9,8 +9,8 @@ import { rowPart } from '../../theme/rowPart';
 import { ScreenRow, ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
 import { Radius } from '../../theme/tokens';
-import type { LinkDevice } from '../../vehicle/link/linkSnapshot';
-import { useAdapterStatus, useNavStatus } from '../status/useNavStatus';
+import type { LinkDevice, LinkState } from '../../vehicle/link/linkSnapshot';
+import { useAdapterStatus, useLinkBadge, useNavStatus } from '../status/useNavStatus';
 import { carRows, linkErrorText } from './carTexts';
 
 interface AdapterCardProps {
@@ -30,6 +30,7 @@ export function AdapterCard({ next, onConnect }: AdapterCardProps) {
   const { adapterTint, adapterColor, adapterLabel } = useNavStatus();
   const { adapter, activeDeviceId, devices } = link;
   const active = devices.find(({ id }) => id === activeDeviceId);
+  const trouble = useTrouble();
   const name = activeDeviceId === null ? next?.name : (adapter?.name ?? active?.name);
   return (
     <ScreenSection>
@@ -54,9 +55,7 @@ export function AdapterCard({ next, onConnect }: AdapterCardProps) {
           <ScreenRow key={labelKey} labelKey={labelKey} value={value} valueColor={color} />
         ),
       )}
-      {link.error && (
-        <ScreenRow labelKey="lastError" value={linkErrorText(link.error, t)} valueColor={palette.bad.c} />
-      )}
+      {trouble && <ScreenRow labelKey="lastError" value={trouble} valueColor={palette.bad.c} />}
     </ScreenSection>
   );
 }
@@ -67,13 +66,12 @@ function LinkAction({ canConnect, onConnect }: { canConnect: boolean; onConnect(
   const isSearching = useAdapterStatus() === 'searching';
   const hasFailed = activeDeviceId !== null && state === 'error';
   if (activeDeviceId !== null && !hasFailed) {
-    const isReaching = state === 'connecting' || state === 'reconnecting';
     const disconnect = () => void link.disconnect();
     return (
       <ScreenAction
         compact
         secondary
-        labelKey={isReaching ? 'stopSearching' : 'disconnect'}
+        labelKey={isReaching(state) ? 'stopSearching' : 'disconnect'}
         onPress={disconnect}
         style={styles.action}
       />
@@ -89,6 +87,16 @@ function LinkAction({ canConnect, onConnect }: { canConnect: boolean; onConnect(
       style={styles.action}
     />
   );
+}
+
+const isReaching = (state: LinkState) => state === 'connecting' || state === 'reconnecting';
+
+function useTrouble(): string | null {
+  const { t } = useT();
+  const { error, link } = useVehicleLinkSnapshot();
+  const takesLong = useLinkBadge() === 'bad';
+  if (error) return linkErrorText(error, t);
+  return isReaching(link) && takesLong ? t('adapterUnreachable') : null;
 }
 
 function useTurnsFromWheels(): boolean {

@@ -99,6 +99,18 @@ test('an adapter that could not be reached is explained, and tried again with on
   expect([linkState().link, screen.queryByText(en.adapterUnreachable)]).toEqual(['polling', null]);
 });
 
+test('says what may help when an adapter is searched for in vain', async () => {
+  plugInKnownAdapter();
+  bluetooth.onConnect = () => new Promise(() => {});
+  await openScreen(VehicleScreen);
+  await press(en.connect);
+  await pass(20_000);
+  expect(screen.queryByText(en.adapterUnreachable)).toBeNull();
+  await pass(10_000);
+  screen.getByText(en.adapterUnreachable);
+  expect(button(en.stopSearching)).not.toBeNull();
+});
+
 test('asks the browser for one adapter at a time, and only after a tap', async () => {
   const known = ['B', 'A'].map(id => ({ id, transport: 'ble', name: id, lastVerifiedAt: 1 }));
   kvStore.setJson('vehicleLink.adapters', known);
