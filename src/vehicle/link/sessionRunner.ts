@@ -36,6 +36,8 @@ export const RECONNECTING = ', reconnecting';
 export const OBD_SPEED_HZ = 2;
 
 const STANDBY_PROBE_MS = 5000;
+/** A car whose engine is just being started is silent only for a moment. */
+const FIRST_STANDBY_PROBE_MS = 1000;
 /** On the wrong bus every fourth probe of a standby searches all protocols. */
 const PROBES_PER_SEARCH = 4;
 /** After so many probes in a row without a single character the adapter hangs. */
@@ -215,8 +217,8 @@ export class SessionRunner {
     let misses = 0;
     let silent = 0;
     let hasSearched = false;
-    for (;;) {
-      await run.sleep(standbyProbeMs);
+    for (let waitMs = FIRST_STANDBY_PROBE_MS; ; waitMs = standbyProbeMs) {
+      await run.sleep(waitMs);
       const searches = protocol !== 0 && misses % PROBES_PER_SEARCH === PROBES_PER_SEARCH - 1;
       let answered: boolean;
       if (searches) {
