@@ -16,6 +16,7 @@ it.each([
   ['30.5234, 50.4501 N', 50.4501, 30.5234, true],
   ['50.4501 S 30.5234 W', -50.4501, -30.5234, true],
   ['151.2093, -33.8688', -33.8688, 151.2093, true],
+  ['−33.8688, 18.4241', -33.8688, 18.4241, false],
   ['lat: 50.45 lon: 30.52', 50.45, 30.52, true],
   ['https://maps.example/place/@50.4501,30.5234,17z/data=!3d50.4502!4d30.5235', 50.4502, 30.5235, true],
   ['https://maps.example/@50.4501,30.5234,17z', 50.4501, 30.5234, true],
@@ -23,6 +24,12 @@ it.each([
   ['https://maps.example/#map=17/50.4501/30.5234', 50.4501, 30.5234, true],
   ['https://maps.example/?mlat=50.4501&mlon=30.5234#map=17/50.45/30.52', 50.4501, 30.5234, true],
   ['geo:50.4501,30.5234?z=17', 50.4501, 30.5234, true],
+  ['50°27′0.36″ пн. ш. 30°31′24.24″ сх. д.', 50.4501, 30.5234, true],
+  ['50.4501° с.ш., 30.5234° в.д.', 50.4501, 30.5234, true],
+  ['Координати: 50.4501, 30.5234.', 50.4501, 30.5234, false],
+  ['Ми тут:\nhttps://maps.example/maps?q=50.4501%2C30.5234', 50.4501, 30.5234, false],
+  ['https://maps.example/maps/search/50.450100,+30.523400?entry=tts', 50.4501, 30.5234, false],
+  ['https://maps.example/map?pin=50.4501,30.5234#15/50.4501/30.5234', 50.4501, 30.5234, false],
 ])('%s is a point', (text, lat, lon, ordered) => {
   const point = parseCoordinates(text);
   expect(point).toMatchObject({ ordered });
@@ -42,6 +49,7 @@ it.each([
   ['out of range', '95.5, 100.5'],
   ['out of range in a link', 'https://maps.example/@50.45,30.52/?q=95.5,200'],
   ['words', '50.45, 30.52 (Kyiv)'],
+  ['two ends of a way', 'https://maps.example/dir/50.4501,30.5234/46.4475,30.7465'],
   ['an address', 'Хрещатик 22'],
   ['a link without a point', 'https://maps.example/place/Kyiv'],
   ['a whole clipboard', `50.45, 30.52${' '.repeat(2000)}.`],

@@ -20,6 +20,9 @@ const LOOSE_LINKS = [
   new RegExp(`@(${NUMBER}),(${NUMBER})`),
   new RegExp(String.raw`#map=\d+(?:\.\d+)?/(${NUMBER})/(${NUMBER})`),
 ];
+/** No house, flat or distance has four decimals: such a pair is a point among any other words. */
+const PRECISE = String.raw`[+-]?\d{1,3}\.\d{4,}`;
+const PRECISE_PAIR = new RegExp(String.raw`(?<!\d[.,]?)(${PRECISE})°?[\s,;/]+(${PRECISE})(?!\d)`, 'g');
 const LATITUDE = new RegExp(String.raw`(?:^|[^a-z])m?lat(?:itude)?\s*[:=]\s*(${NUMBER})`, 'i');
 const LONGITUDE = new RegExp(String.raw`(?:^|[^a-z])m?(?:lon|lng|longitude)\s*[:=]\s*(${NUMBER})`, 'i');
 
@@ -35,7 +38,7 @@ export interface ParsedPoint extends LatLon {
 export function parseCoordinates(text: string): ParsedPoint | null {
   // Most texts are words on their way: the rules below need not even be compiled for the first letters.
   if (!/\d/.test(text)) return null;
-  const trimmed = text.replace(INVISIBLE, '').trim();
+  const trimmed = text.replace(INVISIBLE, '').replaceAll('−', '-').trim();
   if (trimmed.length > MAX_LENGTH) return null;
   const plain = /%[0-9a-f]{2}/i.test(trimmed) ? decoded(trimmed) : trimmed;
   const isLink = /^(?:https?:\/\/|geo:|www\.)/i.test(plain);
@@ -44,9 +47,16 @@ export function parseCoordinates(text: string): ParsedPoint | null {
   if (exact) return inRange(+exact[1], +exact[2], true);
   const [latitude, longitude] = [LATITUDE.exec(plain), LONGITUDE.exec(plain)];
   if (latitude && longitude) return inRange(+latitude[1], +longitude[1], true);
-  if (!isLink) return parsePair(plain);
-  const loose = firstMatch(LOOSE_LINKS, plain);
-  return loose && inRange(+loose[1], +loose[2], true);
+  const loose = isLink && firstMatch(LOOSE_LINKS, plain);
+  if (loose) return inRange(+loose[1], +loose[2], true);
+  return (isLink ? null : parsePair(plain)) ?? onlyPrecisePair(plain);
+}
+
+/** Null also where there are two, such as the ends of a route. */
+function onlyPrecisePair(text: string): ParsedPoint | null {
+  const [pair, ...others] = text.matchAll(PRECISE_PAIR);
+  const isOnly = pair && others.every(([, a, b]) => +a === +pair[1] && +b === +pair[2]);
+  return isOnly ? inRange(+pair[1], +pair[2], false) : null;
 }
 
 /** Swaps a point of uncertain order when only that puts it inside the region. */
@@ -104,7 +114,7 @@ function parsePair(text: string): ParsedPoint | null {
   return isSwapped ? inRange(b, a, true) : inRange(a, b, false);
 }
 
-/** Brings brackets, the many kinds of quotes and decimal commas to one form. */
+/** Brings brackets, the many kinds of quotes, Cyrillic directions and decimal commas to one form. */
 function unifyMarks(text: string): string {
   return text
     .replace(/^[([{]\s*/, '')
@@ -112,6 +122,8 @@ function unifyMarks(text: string): string {
     .replace(/[º˚]/g, '°')
     .replace(/''|[″”“]/g, '"')
     .replace(/[′’‘´`]/g, "'")
+    .replace(/(?:пн|с)\.?\s*ш\.?/gi, 'N')
+    .replace(/(?:сх|в)\.?\s*д\.?/gi, 'E')
     .replace(/^([+-]?\d+),(\d+)(?:\s*;\s*|\s+|,\s+)([+-]?\d+),(\d+)$/, '$1.$2 $3.$4');
 }
 
