@@ -1,4 +1,4 @@
-import { createRef, useEffect, useRef, useState } from 'react';
+import { createRef, useCallback, useEffect, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useHasUsableMap } from '../../config/packStyle';
 import { keepAwake } from '../../platform/awake';
@@ -40,6 +40,11 @@ export function HomeScreen() {
     follow: createRef<View>(),
     toolbar: createRef<View>(),
   }));
+  // The bar is drawn again only for news of its own.
+  const noteBar = useCallback(({ nativeEvent: { layout } }: LayoutChangeEvent) => {
+    // A covered screen has no height.
+    if (layout.height > 0) setBarHeight(layout.height);
+  }, []);
   useEffect(keepAwake, []);
   useFirstQuestions({ isRecording });
   return (
@@ -79,14 +84,7 @@ export function HomeScreen() {
                   onPress={home.pressCameraButton}
                 />
                 <View style={styles.bar}>
-                  <BottomBar
-                    ref={targets.toolbar}
-                    recording={isRecording}
-                    onLayout={({ nativeEvent: { layout } }) => {
-                      // A covered screen has no height.
-                      if (layout.height > 0) setBarHeight(layout.height);
-                    }}
-                  />
+                  <BottomBar ref={targets.toolbar} recording={isRecording} onLayout={noteBar} />
                 </View>
               </>
             }

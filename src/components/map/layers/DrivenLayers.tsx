@@ -1,4 +1,4 @@
-import { useMemo, useRef } from 'react';
+import { memo, useMemo, useRef } from 'react';
 import { entranceFeatures } from '../../../config/mapEntrances';
 import { nearHouses, nearPoint } from '../../../config/mapNear';
 import type { MapStyle } from '../../../config/mapStyle';
@@ -19,7 +19,7 @@ import { RouteLayers, type RouteLayersProps } from './RouteLayers';
 
 /*
  * What a drive changes on the map. Each of these looks at the position or the route by itself, and is drawn only for
- * news that it shows: there are ten positions a second.
+ * news that it shows: there are ten positions a second, and a new route has the map around them drawn several times.
  */
 
 export interface DrivenSurroundingsProps extends Pick<NearLayersProps, 'pois' | 'zoom'> {
@@ -31,7 +31,12 @@ export interface DrivenSurroundingsProps extends Pick<NearLayersProps, 'pois' | 
   isNarrowed: boolean;
 }
 
-export function DrivenSurroundings({ style, area, isNarrowed, ...props }: DrivenSurroundingsProps) {
+export const DrivenSurroundings = memo(function DrivenSurroundings({
+  style,
+  area,
+  isNarrowed,
+  ...props
+}: DrivenSurroundingsProps) {
   const index = useSearchIndex();
   const near = useNearPoint(isNarrowed);
   const houses = useMemo(() => nearHouses(index, near), [index, near]);
@@ -42,7 +47,7 @@ export function DrivenSurroundings({ style, area, isNarrowed, ...props }: Driven
       {style ? <NearLayers style={style} near={near} houses={houses} {...props} /> : null}
     </>
   );
-}
+});
 
 /** Where labels are narrowed to; the same object for as long as the car is near it. */
 function useNearPoint(isNarrowed: boolean): LatLon | null {
@@ -55,11 +60,11 @@ function useNearPoint(isNarrowed: boolean): LatLon | null {
   return useNews({ subscribe, getSnapshot: look }, Object.is);
 }
 
-export function DrivenRoute(props: Pick<RouteLayersProps, 'palette' | 'onChoose'>) {
+export const DrivenRoute = memo(function DrivenRoute(props: Pick<RouteLayersProps, 'palette' | 'onChoose'>) {
   const { routes, position } = useRuntime();
   const route = useNews(routes, isSameLine);
   return <RouteLayers route={route} speedMps={position.getSnapshot()?.speedMps} {...props} />;
-}
+});
 
 const isSameLine = sameBy((route: RouteSnapshot | null) => {
   const { plan, destination, stops, passedStop, alternatives, replanning, guidance } = route ?? {};
@@ -79,36 +84,36 @@ const isSameLine = sameBy((route: RouteSnapshot | null) => {
   ];
 });
 
-export function DrivenCameras(props: Pick<CameraLayersProps, 'cameras'>) {
+export const DrivenCameras = memo(function DrivenCameras(props: Pick<CameraLayersProps, 'cameras'>) {
   const position = useNews(useRuntime().position, isSameCamera);
   return <CameraLayers aheadId={position?.cameraAhead?.id} {...props} />;
-}
+});
 
 const isSameCamera = sameBy((position: ShownPosition | null) => [position?.cameraAhead?.id]);
 
-export function DrivenGhost(props: Pick<GhostLayersProps, 'palette'>) {
+export const DrivenGhost = memo(function DrivenGhost(props: Pick<GhostLayersProps, 'palette'>) {
   return <GhostLayers position={useNews(useRuntime().position, isSameGhost)} {...props} />;
-}
+});
 
 const isSameGhost = sameBy((position: ShownPosition | null) => {
   const fix = refusedFix(position);
   return [fix?.lat, fix?.lon];
 });
 
-export function DrivenPuck(props: Pick<PuckLayersProps, 'palette'>) {
+export const DrivenPuck = memo(function DrivenPuck(props: Pick<PuckLayersProps, 'palette'>) {
   return <PuckLayers position={useNews(useRuntime().position, isSameChoice)} {...props} />;
-}
+});
 
 const isSameChoice = sameBy((position: ShownPosition | null) => [position?.alternatives]);
 
-export function DrivenDebug(props: Pick<DebugLayersProps, 'palette'>) {
+export const DrivenDebug = memo(function DrivenDebug(props: Pick<DebugLayersProps, 'palette'>) {
   const { position, getDevSettings, subscribeDevSettings } = useRuntime();
   const settings = { subscribe: subscribeDevSettings, getSnapshot: () => getDevSettings().showParticles };
   const showsParticles = useNews(settings, Object.is);
   const shown = useNews(position, showsParticles ? Object.is : isSameOutage);
   const overlay = showsParticles ? position.getMapMatchOverlay() : null;
   return <DebugLayers position={shown} overlay={overlay} {...props} />;
-}
+});
 
 const isSameOutage = sameBy((position: ShownPosition | null) => {
   const { gnss, emulated } = position?.simulatedOutage ?? {};
