@@ -53,22 +53,33 @@ it('gives fixes and motion as a phone does', async () => {
   );
 });
 
-it('finds the motion sensors of a phone that has a lot else to do', async () => {
+it('finds the motion sensors of a phone that has a lot else to do, and which way is down', async () => {
   const page = await app.open();
   await app.browser.context.grantPermissions(['accelerometer', 'gyroscope']);
   const session = await page.context().newCDPSession(page);
-  for (const type of ['accelerometer', 'linear-acceleration', 'gyroscope'] as const) {
-    const reading = { xyz: { x: 0, y: 0, z: 1 } };
+  // Lying on its back, with the sign that some browsers give the accelerations.
+  const readings = {
+    accelerometer: { xyz: { x: 0, y: 0, z: -9.81 } },
+    'linear-acceleration': { xyz: { x: 0, y: 0, z: 0 } },
+    gyroscope: { xyz: { x: 0, y: 0, z: 0 } },
+  };
+  for (const [name, reading] of Object.entries(readings)) {
+    const type = name as keyof typeof readings;
     await session.send('Emulation.setSensorOverrideEnabled', { enabled: true, type });
     await session.send('Emulation.setSensorOverrideReadings', { type, reading });
   }
   const isFound = await page.evaluate(() => {
+    const tilt = { alpha: 0, beta: 0, gamma: 0 };
+    setInterval(() => dispatchEvent(new DeviceOrientationEvent('deviceorientation', tilt)), 50);
     const starting = sensors.sensorCapture.startImu({ rateHz: 100, raw: false, batchMs: 100, magRateHz: 0 });
     const end = performance.now() + 1500;
     while (performance.now() < end);
     return starting;
   });
   expect(isFound).toBe(true);
+  await page.waitForFunction(() => sensors.heard.rows.length > 20);
+  const downs = await page.evaluate(() => sensors.heard.rows.map(row => Math.round(row[9])));
+  expect(new Set(downs)).toEqual(new Set([-10]));
 });
 
 it("counts the time in which the phone sleeps, though the browser's own clock stands still", async () => {

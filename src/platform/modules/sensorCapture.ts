@@ -109,7 +109,7 @@ export const sensorCapture: SensorCapture = {
     return new Promise(resolve => {
       const rows = new MotionRows(options, batch => events.emit('onImuBatch', batch));
       const reader = new MotionReader();
-      const startMs = performance.now();
+      let firstMs: number | null = null;
       let settled = false;
       const onTilt = (event: DeviceOrientationEvent) => {
         reader.orient(event);
@@ -117,7 +117,8 @@ export const sensorCapture: SensorCapture = {
       };
       const onMotion = (event: DeviceMotionEvent) => {
         const reading = reader.read(event);
-        const isSure = reader.knowsSign || performance.now() - startMs > FIRST_TILT_MS;
+        firstMs ??= performance.now();
+        const isSure = reader.knowsSign || performance.now() - firstMs > FIRST_TILT_MS;
         if (reading && isSure) rows.push(reading);
         if (!settled) settle(reading !== null);
       };
