@@ -52,5 +52,6 @@ it('drives with an adapter over Web Bluetooth, and finds it again after a lost l
     vehicle.heard.speeds.length = 0;
   });
   await page.waitForFunction(() => vehicle.heard.speeds.length > 2);
-  expect(await snapshot()).toMatchObject({ link: 'polling', error: null });
+  // It tells the speed while it is still being set up again.
+  await expect.poll(snapshot).toMatchObject({ link: 'polling', error: null });
 });
