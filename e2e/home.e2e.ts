@@ -6,12 +6,18 @@ const home = new HomeScreen('home');
 const LONG_MS = 120_000;
 
 it(
-  'asks for the location, waits for it, and shows a new driver around',
+  'asks for the location and waits for it',
   async () => {
     await home.shoot('permission', 'locationOff');
     await home.browser.context.grantPermissions(['geolocation']);
     await home.shoot('noFix', 'waitingForGps');
+  },
+  LONG_MS,
+);
 
+it(
+  'shows a new driver around',
+  async () => {
     await home.see({ fromWifi: true, accuracyM: 90 });
     await home.shoot('tourInvite', 'tourInviteTitle');
     await home.press('tourShowMe');
