@@ -59,6 +59,8 @@ export async function plugIn(page: Page, adapter: Elm327Emulator): Promise<{ dro
     saying = null;
   }
   function say(text: string) {
+    // Without anything to say `sayAll` would end before it is noted as `saying`, and nothing be said again.
+    if (mute || !text) return;
     unheard += text;
     saying ??= sayAll();
   }
