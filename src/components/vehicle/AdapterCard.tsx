@@ -96,7 +96,9 @@ function useTrouble(): string | null {
   const { error, link } = useVehicleLinkSnapshot();
   const takesLong = useLinkBadge() === 'bad';
   if (error) return linkErrorText(error, t);
-  return isReaching(link) && takesLong ? t('adapterUnreachable') : null;
+  if (!takesLong) return null;
+  if (isReaching(link)) return t('adapterUnreachable');
+  return link === 'probing' ? t('adapterSilent') : null;
 }
 
 function useTurnsFromWheels(): boolean {

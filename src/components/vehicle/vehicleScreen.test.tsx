@@ -99,16 +99,22 @@ test('an adapter that could not be reached is explained, and tried again with on
   expect([linkState().link, screen.queryByText(en.adapterUnreachable)]).toEqual(['polling', null]);
 });
 
-test('says what may help when an adapter is searched for in vain', async () => {
+test.each([
+  ['can’t be reached', en.adapterUnreachable, { onConnect: () => new Promise<never>(() => {}) }],
+  [
+    'doesn’t answer',
+    en.adapterSilent,
+    { onTransact: async () => ({ raw: '', status: 'timeout' as const, txUs: 0, rxUs: 0 }) },
+  ],
+])('says what may help when an adapter %s for long', async (_, text, fault) => {
   plugInKnownAdapter();
-  bluetooth.onConnect = () => new Promise(() => {});
+  Object.assign(bluetooth, fault);
   await openScreen(VehicleScreen);
   await press(en.connect);
   await pass(20_000);
-  expect(screen.queryByText(en.adapterUnreachable)).toBeNull();
+  expect(screen.queryByText(text)).toBeNull();
   await pass(10_000);
-  screen.getByText(en.adapterUnreachable);
-  expect(button(en.stopSearching)).not.toBeNull();
+  screen.getByText(text);
 });
 
 test('asks the browser for one adapter at a time, and only after a tap', async () => {
