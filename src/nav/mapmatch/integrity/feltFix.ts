@@ -29,14 +29,17 @@ export interface FeltFix extends LatLon {
   felt: Felt;
 }
 
+/** How fast and where to a receiver tells that it moves. */
+type Told = Pick<FeltFix, 'speedMps' | 'courseRad'>;
+
 /** So slow a receiver has no course, and needs none. */
 const HARDLY_MOVES_MPS = 1;
 
-export function knowsVelocity({ speedMps, courseRad }: FeltFix): boolean {
+export function knowsVelocity({ speedMps, courseRad }: Told): boolean {
   return courseRad !== undefined || speedMps <= HARDLY_MOVES_MPS;
 }
 
-export function velocityOf({ speedMps, courseRad }: FeltFix): Velocity {
+export function velocityOf({ speedMps, courseRad }: Told): Velocity {
   if (courseRad === undefined) return { e: 0, n: 0 };
   return { e: speedMps * sin(courseRad), n: speedMps * cos(courseRad) };
 }

@@ -3,6 +3,7 @@ import { cos, hypot, sin } from '../../geo/portableMath';
 import type { IntegrityConfig } from './config';
 import { combinedSigma, type SeenFix } from './seenFix';
 import type { ShapeResult } from './shape';
+import { type Drag, SteadyDrag, type ToldFix } from './steadyDrag';
 
 /** A place that the fixes passed. */
 interface Mark {
@@ -19,6 +20,7 @@ interface Mark {
 export class FirstKilometre {
   /** Oldest first. */
   private marks: Mark[] = [];
+  private readonly steadyDrag = new SteadyDrag();
   private fromM: number | null = null;
   private droveOffUs: number | null = null;
   /** Fixes in a row that strayed. */
@@ -42,6 +44,7 @@ export class FirstKilometre {
     this.droveOffUs = null;
     this.strayed = 0;
     this.last = null;
+    this.steadyDrag.restart();
   }
 
   /** The fixes have proved themselves otherwise. */
@@ -60,6 +63,18 @@ export class FirstKilometre {
     const off = this.marks.map(mark => this.compare(mark, fix, speedScale)).filter(result => result !== null);
     this.strayed = off.length >= strayedMarks ? this.strayed + 1 : 0;
     return this.strayed >= strayedFixes ? off[0] : null;
+  }
+
+  /** What leads the fixes away, once that is certain. `offRoads`: the latest ones lay beside the roads of the map. */
+  draggedBy(fix: ToldFix, offRoads: boolean): Drag | null {
+    if (this.marks.length === 0) return null;
+    this.steadyDrag.note(fix);
+    return this.steadyDrag.sure(offRoads);
+  }
+
+  /** What has most likely led them away, now that they are known to lie. */
+  get likelyDrag(): Drag | null {
+    return this.marks.length > 0 ? this.steadyDrag.likely : null;
   }
 
   note(fix: SeenFix): void {

@@ -1,5 +1,6 @@
 import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
+import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { CarriedCar } from './carried';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
@@ -14,6 +15,7 @@ import { isFar, isNearSure, nearestM } from './reckoning';
 import { type KnownPlace, outOfReach, reachM, type SeenFix } from './seenFix';
 import { type ShapeResult, ShapeTest } from './shape';
 import { StandingFixes } from './standing';
+import type { Drag } from './steadyDrag';
 import { FixStream } from './stream';
 import { distance, seconds } from './texts';
 import { Trust } from './trust';
@@ -75,6 +77,7 @@ export class GnssIntegrity {
       this.standing.against(it) ??
       this.phone.against(it, this.trust.forM) ??
       slipped(it) ??
+      this.leadsAway(it) ??
       this.movesOtherwise(it);
     if (objection) return this.refuse(it, objection);
     const { distrust } = this;
@@ -99,6 +102,19 @@ export class GnssIntegrity {
     if (isNearSure(hypotheses, seen, config)) return null;
     this.phone.jumped(last, seen, latestRoadShare);
     return { verdict: 'jump', detail: jumpDetail(last, seen, config) };
+  }
+
+  /** A spoofer has led the fixes away since the car drove off. */
+  private leadsAway({ seen, fix, known: { latestRoadShare } }: Case): Objection | null {
+    if (this.distrust) return null;
+    const { speedMps = 0, speedAccMps = DEFAULT_SPEED_ACC_MPS, courseRad } = fix;
+    const offRoads = (latestRoadShare ?? 1) <= this.config.offRoadShare;
+    const drag = this.first.draggedBy({ ...seen, speedMps, speedAccMps, courseRad }, offRoads);
+    if (!drag) return null;
+    const forUs = seen.tUs - drag.sinceUs;
+    const slippedM = (hypot(drag.e, drag.n) * forUs) / 1_000_000;
+    const detail = `the fixes have been led away for ${seconds(forUs)}, by ${distance(slippedM)}`;
+    return { verdict: 'shape', detail, slip: { slippedM, witnessed: false }, refutesStream: true };
   }
 
   private movesOtherwise({ seen, fix, known }: Case): Objection | null {
@@ -297,6 +313,11 @@ export class GnssIntegrity {
   /** Fixes along the way since the first one, as long as nothing but them has vouched for the dead reckoning. */
   get firstWay(): readonly SeenFix[] {
     return this.first.way;
+  }
+
+  /** What has led them away, now that they are known to lie; null where nobody can tell. */
+  get firstDrag(): Drag | null {
+    return this.first.likelyDrag;
   }
 
   /** How far the car has come, as its fixes tell, while it told nothing itself. */

@@ -4,6 +4,7 @@ import { hypot } from '../../geo/portableMath';
 import { type AlignPoint, alignHeading } from '../align';
 import type { DrEkf } from '../ekf';
 import type { SeenFix } from '../integrity/seenFix';
+import type { Drag } from '../integrity/steadyDrag';
 import type { NavState } from './navState';
 import { filterAt, placementAt } from './placement';
 
@@ -21,20 +22,24 @@ export interface OwnWay {
   vouched: boolean;
 }
 
-/** Reckons the way since the first fix anew, now that the latest ones were found to lie. `passed` are fixes along it. */
-export function ownWay(s: NavState, passed: readonly SeenFix[]): OwnWay | null {
+/**
+ * Reckons the way since the first fix anew, now that the latest ones were found to lie. `passed` are fixes along it, which `drag` may
+ * have led away.
+ */
+export function ownWay(s: NavState, passed: readonly SeenFix[], drag: Drag | null): OwnWay | null {
   const { frame, track } = s;
   const [first] = passed;
   if (!frame || !first?.track || track.isBroken || track.epoch !== first.track.epoch) return null;
   const [e, n] = frame.toEnu(first);
-  const points = passed.map(fix => alignPoint(fix, frame));
+  const points = passed.map(fix => withoutDrag(alignPoint(fix, frame), drag));
   const truth = longestTruth(points);
   const vouched = truth !== null && detourM(passed.slice(0, truth.used)) >= TURNED_M;
+  const isKnown = vouched || (truth !== null && drag !== null);
   // The oldest copy of the filter has listened to the fewest false fixes.
   const psi = (s.copies.oldest ?? s.filter?.ekf)?.psi;
-  if (!vouched && psi === undefined) return null;
-  const placement = vouched ? truth : placementAt({ ...first.track, psi: track.psi }, { e, n, psi: psi! });
-  const psiSigma = vouched ? TURNED_SIGMA_RAD : STRAIGHT_SIGMA_RAD;
+  if (!isKnown && psi === undefined) return null;
+  const placement = isKnown ? truth : placementAt({ ...first.track, psi: track.psi }, { e, n, psi: psi! });
+  const psiSigma = isKnown ? TURNED_SIGMA_RAD : STRAIGHT_SIGMA_RAD;
   const ekf = filterAt(s, placement, { posSigma: first.sigmaM, psiSigma });
   ekf.cameFrom(e, n);
   return { ekf, vouched };
@@ -43,6 +48,12 @@ export function ownWay(s: NavState, passed: readonly SeenFix[]): OwnWay | null {
 function alignPoint({ tUs, track, sigmaM: sigma, lat, lon }: SeenFix, frame: LocalFrame): AlignPoint {
   const [worldE, worldN] = frame.toEnu({ lat, lon });
   return { tUs, relE: track!.e, relN: track!.n, worldE, worldN, sigma };
+}
+
+function withoutDrag(point: AlignPoint, drag: Drag | null): AlignPoint {
+  const ledS = drag ? Math.max(0, point.tUs - drag.sinceUs) / 1_000_000 : 0;
+  if (!drag || ledS === 0) return point;
+  return { ...point, worldE: point.worldE - ledS * drag.e, worldN: point.worldN - ledS * drag.n };
 }
 
 /** How the track lies on the map by the first fixes, as many of them as agree. */

@@ -31,7 +31,7 @@ export function undoLies(s: NavState, place: FixPlace, found: FoundOut): void {
   const { verdict, isKnown, followsCar, slip, firstWay } = found;
   const undone = beforeJump(s, verdict, place);
   const hasBegun = verdict.verdict === 'shape' && !isKnown;
-  const own = hasBegun ? ownWay(s, firstWay) : null;
+  const own = hasBegun ? ownWay(s, firstWay, s.integrity.firstDrag) : null;
   const ekf = own?.ekf ?? undone ?? betterCopy(s, verdict, slip);
   if (ekf) goBackTo(s, ekf, own?.vouched);
   else if (restsOnLies(s)) forgetPlace(s);
