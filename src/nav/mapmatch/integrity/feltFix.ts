@@ -7,6 +7,8 @@ export interface Felt {
   turnedRad: number;
   /** For how long nobody knew how it turned. */
   unknownTurnS: number;
+  /** Counts how often something else was taken off what the gyro reads. */
+  gyroChanges: number;
   /** For how long it was shaken as on a road, or slept. */
   drivenS: number;
   /** For how long it has lain still by now. */

@@ -56,7 +56,13 @@ class Drive {
       slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10, witnessed } : null,
       roadShare,
       wholeRoadShare: roadShare,
-      phone: { turnedRad: 0, unknownTurnS: 0, drivenS: this.tS, stillForS: feelsDrive ? 0 : 1 },
+      phone: {
+        turnedRad: 0,
+        unknownTurnS: 0,
+        gyroChanges: 0,
+        drivenS: this.tS,
+        stillForS: feelsDrive ? 0 : 1,
+      },
     });
     if (verdict.verdict === 'ok') this.judge.onUsed(Math.abs(offM) < 40);
     return verdict;

@@ -27,11 +27,12 @@ const ATTACK_S = 240;
 const BLOCK_S = 24;
 
 /** Round the blocks of a town: turns right and left, and a red light at every third corner. */
-function driveThroughTown({ fixes = car => car, phone = () => ({}) }: Story): number[] {
+function driveThroughTown({ fixes = car => car, phone = () => ({}) }: Story) {
   const random = new Rng(1);
   const trial = new PhoneTrial();
   const drive: Moment[] = [];
   const refuted: number[] = [];
+  const agreed: number[] = [];
   let [e, n, headingRad, stillForS] = [0, 0, 0, 0];
   for (let atS = 0; atS < DRIVE_S; atS++) {
     const corner = Math.floor(atS / BLOCK_S);
@@ -48,7 +49,7 @@ function driveThroughTown({ fixes = car => car, phone = () => ({}) }: Story): nu
     const told = fixes({ e, n, ve, vn }, atS, drive);
     const [toldE, toldN] = [told.ve + 0.15 * random.gauss(), told.vn + 0.15 * random.gauss()];
     const toldMps = Math.hypot(toldE, toldN);
-    const felt = { turnedRad: headingRad, unknownTurnS: 0, drivenS: 0, stillForS };
+    const felt = { turnedRad: headingRad, unknownTurnS: 0, gyroChanges: 0, drivenS: 0, stillForS };
     trial.note({
       tUs: atS * 1e6,
       ...frame.toCoordinate(told.e + random.gauss(), told.n + random.gauss()),
@@ -59,8 +60,9 @@ function driveThroughTown({ fixes = car => car, phone = () => ({}) }: Story): nu
       felt: { ...felt, ...phone(felt, atS) },
     });
     if (trial.refutes('unknown')) refuted.push(atS);
+    else if (trial.agrees(false)) agreed.push(atS);
   }
-  return refuted;
+  return { refuted, agreed };
 }
 
 const since = (atS: number) => Math.max(0, atS - ATTACK_S);
@@ -91,7 +93,7 @@ it.each<[string, number, Story]>([
   ],
   ['come 10 s late', 20, { fixes: (car, atS, drive) => (atS < ATTACK_S ? car : drive[atS - 10]) }],
 ])('refutes fixes that %s, within %i s', (_, withinS, story) => {
-  const [first] = driveThroughTown(story);
+  const [first] = driveThroughTown(story).refuted;
   expect(first).toBeGreaterThanOrEqual(ATTACK_S);
   expect(first - ATTACK_S).toBeLessThanOrEqual(withinS);
 });
@@ -114,5 +116,14 @@ it.each<[string, Story]>([
   ['the phone feels no turn', { phone: (_, atS) => ({ turnedRad: 0, unknownTurnS: atS }) }],
   ['a house reflects', { fixes: (car, atS) => (atS % 60 < 20 ? { ...car, n: car.n + 35 } : car) }],
 ])('believes true fixes when %s', (_, story) => {
-  expect(driveThroughTown(story)).toEqual([]);
+  expect(driveThroughTown(story).refuted).toEqual([]);
+});
+
+it('never agrees with fixes again while they are led aside at 2 m/s', () => {
+  const fixes = (car: Moment, atS: number) => {
+    const [led, ledMps] = atS < ATTACK_S ? [0, 0] : [1.4 * since(atS), 1.4];
+    return { e: car.e + led, n: car.n + led, ve: car.ve + ledMps, vn: car.vn + ledMps };
+  };
+  const { agreed } = driveThroughTown({ fixes });
+  expect(agreed.filter(atS => atS >= ATTACK_S + 60)).toEqual([]);
 });

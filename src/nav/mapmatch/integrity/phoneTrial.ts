@@ -1,6 +1,7 @@
 import { clamp, hypot } from '../../geo/portableMath';
 import { type FeltFix, knowsVelocity, secondsBetween } from './feltFix';
 import { GyroDrift } from './gyroDrift';
+import { LedAside } from './ledAside';
 import { LeftRoad, type RoadBeside } from './leftRoad';
 import { OwnSpeeds } from './ownSpeeds';
 import { StandingPhone } from './standing';
@@ -19,6 +20,10 @@ const MOST_DOUBT = 4.5;
 const FORGOTTEN_PER_S = 0.05;
 /** Stronger evidence begins the proof of the fixes anew. */
 const AGAINST = 1;
+
+/** Logarithms of the odds from which on the fixes are led away for sure, and from which on they may be. */
+const LED_FROM = 11;
+const MAY_BE_LED_FROM = 3;
 
 /** A bend that fixes and phone made together counts for so many seconds on a straight. */
 const TURN_S = 10;
@@ -60,6 +65,10 @@ export class PhoneTrial {
   private readonly standing = new StandingPhone();
   private readonly ownSpeeds = new OwnSpeeds();
   private readonly leftRoad = new LeftRoad();
+  /** Over the whole stream. */
+  private led = new LedAside();
+  /** Since that last said that they are led away. */
+  private ledLately = new LedAside();
 
   /** Another stream of fixes begins. */
   restart(): void {
@@ -71,17 +80,19 @@ export class PhoneTrial {
     this.ownSpeeds.restart();
     this.leftRoad.restart();
     this.straights.restart();
+    this.led = new LedAside();
+    this.ledLately = new LedAside();
   }
 
   /** Whether the fixes move otherwise than the phone. Where they lie tells how much its turns count. */
   refutes(where: 'on roads' | 'off roads' | 'unknown'): boolean {
-    if (this.isAway) return true;
+    if (this.isAway || (where !== 'on roads' && this.mayBeLed && this.led.sureOdds >= LED_FROM)) return true;
     if (where === 'off roads') return Math.max(this.doubt, this.suspicion) >= FALSE_OFF_ROADS_FROM;
     return this.doubtIf(where === 'on roads') >= FALSE_FROM;
   }
 
   agrees(onRoads: boolean): boolean {
-    return this.doubtIf(onRoads) <= 0 && !this.isAway;
+    return this.doubtIf(onRoads) <= 0 && !this.isAway && (onRoads || !this.mayBeLed);
   }
 
   private doubtIf(onRoads: boolean): number {
@@ -90,6 +101,11 @@ export class PhoneTrial {
 
   private get isAway(): boolean {
     return this.ownSpeeds.isAway || this.leftRoad.isLeft;
+  }
+
+  /** Fixes that were led away once must have shown since then that nothing leads them any more. */
+  private get mayBeLed(): boolean {
+    return this.led.odds >= MAY_BE_LED_FROM && !this.ledLately.areFree;
   }
 
   /** Whether the fix lies where neither the one before nor its speed leads. */
@@ -119,6 +135,9 @@ export class PhoneTrial {
     const ofStand = this.standing.note(fix, straights.courseAt(fix));
     const ofCourse = straights.note(fix);
     const against = ofCourse + ofStand;
+    this.led.note(fix, straights);
+    this.ledLately.note(fix, straights);
+    if (this.ledLately.odds >= MAY_BE_LED_FROM) this.ledLately = new LedAside();
     this.vouches = ofStand < 0 || (straights.agreesInTurn && fix.speedMps < TELLING_MPS);
     if (straights.agrees) this.agreedNowS = gapS;
     else if (isBlind && fix.speedMps >= DRIVES_MPS) this.agreedNowS = BLIND_SHARE * gapS;

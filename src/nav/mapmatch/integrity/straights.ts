@@ -59,6 +59,10 @@ export class Straights {
   isTurn = false;
   /** How much it would speak against them if the phone were sure to be mounted. */
   suspicion = 0;
+  /** The phone has gone straight on for some seconds, or nearly. */
+  isStraight = false;
+  /** By how much it still turned. */
+  turnRads = 0;
   private recent: FeltFix[] = [];
   private now: Straight | null = null;
   private before: Straight | null = null;
@@ -90,13 +94,15 @@ export class Straights {
     const turns = this.recent.some(
       old => Math.abs(wrapAngle(old.felt.turnedRad - felt.turnedRad)) > STRAIGHT_RAD,
     );
+    const overS = secondsBetween(this.recent[0], fix);
+    this.isStraight = !turns && overS >= STRAIGHT_S;
+    this.turnRads = wrapAngle(felt.turnedRad - this.recent[0].felt.turnedRad) / Math.max(1, overS);
     if (turns) {
       if (this.now && this.now.fixes >= SETTLED_FIXES) this.before = this.now;
       this.now = null;
       return 0;
     }
-    const isSettled = secondsBetween(this.recent[0], fix) >= STRAIGHT_S;
-    if (!isSettled || courseRad === undefined || speedMps < DRIVES_MPS) return 0;
+    if (!this.isStraight || courseRad === undefined || speedMps < DRIVES_MPS) return 0;
     return this.compare(fix, wrapAngle(courseRad - felt.turnedRad));
   }
 

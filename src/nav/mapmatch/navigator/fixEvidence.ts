@@ -66,6 +66,7 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
     phone: {
       turnedRad,
       unknownTurnS: stats.imuInvalidS,
+      gyroChanges: s.gyroRest.changes,
       drivenS: s.felt.totals.drivenS,
       stillForS: s.felt.stillForS(fix.tUs),
     },
