@@ -30,36 +30,35 @@ interface FittedText {
   lines: number;
 }
 
-const FitGroupContext = createContext<ReturnType<typeof createFitGroup> | null>(null);
+type FittedGroup = Map<HTMLElement, FittedText>;
+
+const FitGroupContext = createContext<FittedGroup | null>(null);
 
 /** Its `FitText`s shrink alike: by as much as the one that needs it most. */
 export function FitGroup({ children }: { children: ReactNode }) {
-  const [group] = useState(createFitGroup);
+  const [group] = useState<FittedGroup>(() => new Map());
   return <FitGroupContext value={group}>{children}</FitGroupContext>;
 }
 
-function createFitGroup() {
-  const texts = new Map<HTMLElement, FittedText>();
-  let planned = false;
-  return {
-    /** Once for all texts that change in this turn, and still before the page is drawn. */
-    fit(text: FittedText) {
-      texts.set(text.element, text);
-      if (planned) return;
-      planned = true;
-      queueMicrotask(() => {
-        planned = false;
-        shrink([...texts.values()]);
-      });
-    },
-    leave: (element: HTMLElement) => texts.delete(element),
-  };
+const changed = new Set<FittedGroup>();
+
+/** Once for all texts that change in this turn, and still before the page is drawn. */
+function fitSoon(group: FittedGroup): void {
+  if (changed.size === 0) {
+    queueMicrotask(() => {
+      const groups = [...changed].map(texts => [...texts.values()]);
+      changed.clear();
+      shrink(groups);
+    });
+  }
+  changed.add(group);
 }
 
 /** Text that shrinks until it fits its lines, to half its size at least. */
 export function FitText({ lines = 1, ...props }: TextProps & { lines?: number }) {
   const text = useRef<Text>(null);
-  const group = useContext(FitGroupContext);
+  const [alone] = useState<FittedGroup>(() => new Map());
+  const group = useContext(FitGroupContext) ?? alone;
   const { fontSize = DEFAULT_FONT_SIZE, fontVariant = [] } = StyleSheet.flatten(props.style) ?? {};
   const fit = useRef(() => {});
   const drawn = useRef('');
@@ -69,8 +68,10 @@ export function FitText({ lines = 1, ...props }: TextProps & { lines?: number })
   useLayoutEffect(() => {
     const element = elementOf(text.current);
     if (!element) return;
-    const fitted = { element, fontSize, lines };
-    fit.current = () => (group ? group.fit(fitted) : shrink([fitted]));
+    fit.current = () => {
+      group.set(element, { element, fontSize, lines });
+      fitSoon(group);
+    };
     const before = drawn.current;
     const words = element.textContent ?? '';
     const shape = fontVariant.includes('tabular-nums') ? words.replace(/\d/g, '0') : words;
@@ -88,52 +89,68 @@ export function FitText({ lines = 1, ...props }: TextProps & { lines?: number })
     return () => {
       observer.disconnect();
       fit.current = () => {};
-      group?.leave(element);
+      group.delete(element);
     };
   }, [group]);
 
   return <Text {...props} ref={text} numberOfLines={lines} />;
 }
 
-function shrink(texts: FittedText[]): void {
-  const share = Math.min(...texts.map(fittingShare));
-  for (const { element, fontSize } of texts) element.style.fontSize = `${fontSize * share}px`;
+function shrink(groups: FittedText[][]): void {
+  const shares = fittingShares(groups.flat());
+  for (const group of groups) {
+    const share = Math.min(...group.map(text => shares.get(text)!));
+    for (const text of group) {
+      resize(text, share);
+      text.element.style.textOverflow = '';
+    }
+  }
 }
 
-/** The largest share of its size, down to a half, at which a text fits. */
-function fittingShare({ element, fontSize, lines }: FittedText): number {
-  // Otherwise a browser breaks a word that is too long, and finds that it fits.
-  element.style.overflowWrap = 'normal';
-  const fitsAt = (share: number) => {
-    element.style.fontSize = `${fontSize * share}px`;
-    if (lines === 1) return fitsLine(element);
-    // Letters may reach out of a low last line, but never by half a line.
-    const isLow = element.scrollHeight < element.clientHeight + fontSize / 2;
-    return isLow && element.scrollWidth <= element.clientWidth;
-  };
-  if (fitsAt(1)) return 1;
-  let fitting = SMALLEST_FIT;
-  let tooLarge = 1;
-  for (let step = 0; step < FIT_STEPS; step++) {
-    const middle = (fitting + tooLarge) / 2;
-    if (fitsAt(middle)) fitting = middle;
-    else tooLarge = middle;
+/** The largest share of its size, down to a half, at which each text fits. */
+function fittingShares(texts: FittedText[]): Map<FittedText, number> {
+  const shares = new Map(texts.map(text => [text, 1]));
+  const ranges = new Map(tooLarge(shares).map(text => [text, { fitting: SMALLEST_FIT, tooLarge: 1 }]));
+  for (let step = 0; step < FIT_STEPS && ranges.size > 0; step++) {
+    const tried = new Map([...ranges].map(([text, range]) => [text, (range.fitting + range.tooLarge) / 2]));
+    const refused = new Set(tooLarge(tried));
+    for (const [text, share] of tried) ranges.get(text)![refused.has(text) ? 'tooLarge' : 'fitting'] = share;
   }
-  return fitting;
+  for (const [text, { fitting }] of ranges) shares.set(text, fitting);
+  return shares;
+}
+
+/** Changes all before it measures the first: behind each change a browser lays the whole page out again. */
+function tooLarge(shares: Map<FittedText, number>): FittedText[] {
+  for (const [text, share] of shares) {
+    resize(text, share);
+    // Otherwise a browser breaks a word that is too long, and finds that it fits.
+    text.element.style.overflowWrap = 'normal';
+    // A text that is already cut is measured only up to the dots.
+    if (text.lines === 1) text.element.style.textOverflow = 'clip';
+  }
+  return [...shares.keys()].filter(text => !fits(text));
+}
+
+function resize({ element, fontSize }: FittedText, share: number): void {
+  element.style.fontSize = `${fontSize * share}px`;
+}
+
+function fits({ element, fontSize, lines }: FittedText): boolean {
+  if (lines === 1) return fitsLine(element);
+  // Letters may reach out of a low last line, but never by half a line.
+  const isLow = element.scrollHeight < element.clientHeight + fontSize / 2;
+  return isLow && element.scrollWidth <= element.clientWidth;
 }
 
 /** A browser cuts a text that is a fraction of a point too wide; `scrollWidth` knows only whole ones. */
 function fitsLine(element: HTMLElement): boolean {
   const text = element.ownerDocument.createRange();
   text.selectNodeContents(element);
-  // A text that is already cut is measured only up to the dots.
-  element.style.textOverflow = 'clip';
   const { width, paddingLeft, paddingRight } = getComputedStyle(element);
   const textWidth = text.getBoundingClientRect().width;
   // A pressed button is drawn smaller, its text alike.
   const drawnSize = element.getBoundingClientRect().width / Number.parseFloat(width);
-  // Last: after each change the next measurement would have the page laid out again.
-  element.style.textOverflow = '';
   const room = Number.parseFloat(width) - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
   return !(textWidth / drawnSize > room + LAYOUT_STEP);
 }
