@@ -18,9 +18,7 @@ export default function trips(): Promise<void> {
         recorder.manualStart();
         recorder.manualStop();
       }
-      recorder.manualStart();
     }, TRIPS);
-    const opened = await openList(page);
 
     const work = async (name: string, during?: () => Promise<void>) => {
       const [{ scripts, frames }] = await Promise.all([traceScripts(page, WATCHED_MS), during?.()]);
@@ -32,7 +30,25 @@ export default function trips(): Promise<void> {
         [`over ${LONG_MS} ms`]: lengths.filter(ms => ms > LONG_MS).length,
       };
     };
+    const record = (goes: boolean) =>
+      page.evaluate(goes => {
+        const { recorder } = settingsPage.getRuntime();
+        if (goes) recorder.manualStart();
+        else recorder.manualStop();
+      }, goes);
+    const rows = [
+      await work('a trip begins', () => record(true)),
+      await work('a trip ends', () => record(false)),
+    ];
+    await record(true);
+    let opened = 0;
+    rows.push(
+      await work('opening', async () => {
+        opened = await openList(page);
+      }),
+    );
     table(`The list of ${TRIPS} trips, there after ${opened.toFixed(0)} ms, during a recording`, [
+      ...rows,
       await work('at rest'),
       await work('scrolling', () => scroll(page)),
     ]);

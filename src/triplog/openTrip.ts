@@ -35,6 +35,8 @@ export interface TripStart extends Pick<CurrentTrip, 'id' | 'fileName' | 'starte
 export class OpenTrip {
   readonly writer: TripLogWriter;
   readonly way = new TripWay();
+  /** Fails when what led to the trip could not be written. */
+  readonly begun: Promise<void> | undefined;
   private trip: CurrentTrip;
   /** VIN and its source, as the file last told them. */
   private loggedVin: string;
@@ -44,6 +46,8 @@ export class OpenTrip {
     const { id, fileName, startedUs, startReason, link } = start;
     try {
       this.writer = beginFile(sink, start);
+      // What lies back half a minute must not wait for the first tick.
+      this.begun = this.writer.flushSoon();
     } catch (error) {
       sink.close();
       throw error;
@@ -113,8 +117,6 @@ function beginFile(sink: TripLogSink, start: TripStart): TripLogWriter {
   for (const write of writes) write(writer);
   writer.tripEvent(startedUs, TRIP_EVENTS.start);
   writer.engineState(startedUs, ENGINE_STATE_CODES.indexOf(engine));
-  // What lies back half a minute must not wait for the first tick.
-  writer.flush();
   return writer;
 }
 

@@ -71,6 +71,8 @@ export function roomLeft(files: Pick<TripFiles, 'freeBytes'>): number {
   }
 }
 
+const isMissing = (error: unknown) => error instanceof PlatformError && error.kind === 'missing';
+
 export function createTripFiles(files: Files = platformFiles): TripFiles {
   const uri = (name: string) => `${FOLDER}/${encodeURIComponent(name)}`;
   const list = (): ListedFile[] => {
@@ -87,15 +89,20 @@ export function createTripFiles(files: Files = platformFiles): TripFiles {
     blocks: name => fileBlocks(() => files.openRead(uri(name))),
 
     create(name) {
-      files.makeFolder(FOLDER);
-      return files.openAppend(uri(name));
+      try {
+        return files.openAppend(uri(name));
+      } catch (error) {
+        if (!isMissing(error)) throw error;
+        files.makeFolder(FOLDER);
+        return files.openAppend(uri(name));
+      }
     },
 
     remove(name) {
       try {
         files.remove(uri(name));
       } catch (error) {
-        if (!(error instanceof PlatformError && error.kind === 'missing')) throw error;
+        if (!isMissing(error)) throw error;
       }
     },
 

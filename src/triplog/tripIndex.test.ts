@@ -38,7 +38,7 @@ function createIndex(stored: unknown, names: string[]) {
   return { index, folder, ids, restart: start, stored: () => entries.get('trips.index') as TripSummary[] };
 }
 
-test('follows the folder: what is gone drops out, what is new is read from its name', () => {
+test('follows the folder: what is gone drops out, what is new is read from its name', async () => {
   const names = ['b.ulg', 'drive.ulg', '20250314-071502_k7m2qp_manual.ulg'];
   const { index, stored } = createIndex([trip('a', 1e12), trip('b', 2e12)], names);
   index.reconcile();
@@ -49,7 +49,7 @@ test('follows the folder: what is gone drops out, what is new is read from its n
     { id: 'k7m2qp', fileName: names[2], startUtcMs, startReason: 'manual', ...found },
     { id: 'drive.ulg', fileName: 'drive.ulg', startUtcMs: 0, startReason: 'engine', ...found },
   ]);
-  expect(stored()).toEqual(index.trips);
+  await vi.waitFor(() => expect(stored()).toEqual(index.trips));
 });
 
 test.each([[true], [{ a: 1 }], [[null, trip('a', 1), 'b']]])(
@@ -61,7 +61,7 @@ test.each([[true], [{ a: 1 }], [[null, trip('a', 1), 'b']]])(
   },
 );
 
-test('a folder that cannot be listed costs no summary', () => {
+test('a folder that cannot be listed costs no summary', async () => {
   const { index, folder, ids, stored } = createIndex([trip('b', 2), trip('a', 1)], ['a.ulg', 'b.ulg']);
   const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
   folder.isBroken = true;
@@ -70,7 +70,7 @@ test('a folder that cannot be listed costs no summary', () => {
   index.add(trip('c', 3));
   index.remove([]);
   expect(ids()).toBe('');
-  expect(stored()).toHaveLength(3);
+  await vi.waitFor(() => expect(stored()).toHaveLength(3));
   expect(warning).toHaveBeenCalled();
   warning.mockRestore();
 

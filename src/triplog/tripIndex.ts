@@ -46,6 +46,7 @@ export class TripIndex {
   private known: readonly TripSummary[];
   /** Files of deleted trips that are still there. Should the app end, the next start goes on with them. */
   private readonly leaving: Set<string>;
+  private isSaving = false;
 
   constructor(
     private readonly files: Pick<TripFiles, 'list' | 'remove'>,
@@ -123,9 +124,15 @@ export class TripIndex {
     if (!this.isRead) this.reconcile();
   }
 
+  /** In a turn of its own, since a long list takes a while. Should the app end before, the files tell nearly as much. */
   private save(trips: TripSummary[]): void {
     this.known = trips;
-    this.store.setJson(INDEX_KEY, trips);
+    if (this.isSaving) return;
+    this.isSaving = true;
+    nextTurn(() => {
+      this.isSaving = false;
+      this.store.setJson(INDEX_KEY, this.known);
+    });
   }
 }
 

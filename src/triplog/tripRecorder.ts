@@ -1,3 +1,4 @@
+import { nextTurn } from '../platform/clock';
 import { Emitter } from '../platform/emitter';
 import { reasonOf } from '../platform/errors';
 import { every as repeat } from '../platform/every';
@@ -131,7 +132,9 @@ export class TripRecorder {
       freeBytes: Number.POSITIVE_INFINITY,
       lastError: null,
     };
-    this.readFolder();
+    this.index.reconcile();
+    this.publish();
+    this.measureRoom();
   }
 
   getSnapshot = (): RecorderSnapshot => this.snapshot;
@@ -261,11 +264,16 @@ export class TripRecorder {
     this.publish();
   }
 
+  /** In turns of their own, since whoever wants it is about to show the trips. */
   refresh(): void {
-    this.readFolder();
-    this.measuring ??= this.measureCutOff().finally(() => {
-      this.measuring = null;
+    nextTurn(() => {
+      this.index.reconcile();
+      this.publish();
+      this.measuring ??= this.measureCutOff().finally(() => {
+        this.measuring = null;
+      });
     });
+    this.measureRoom();
   }
 
   /** Packs all trips but the one being recorded into one ZIP; null when there are none. */
@@ -361,6 +369,7 @@ export class TripRecorder {
       this.fail(error);
       return;
     }
+    this.watch(this.open, this.open.begun);
     this.unopened = null;
     this.index.add({
       id,
@@ -396,7 +405,8 @@ export class TripRecorder {
     const endUtcMs = this.wallMs() - (this.deps.nowUs() - tUs) / 1000;
     this.index.complete(id, { endUtcMs, durationS, endReason, bytes, distanceM });
     this.events.emit(`trip ended (${endReason})`);
-    this.publish({ freeBytes: roomLeft(this.deps.files) });
+    this.publish();
+    this.measureRoom();
     this.syncSensors();
   }
 
@@ -415,10 +425,7 @@ export class TripRecorder {
     }
     const wallMs = this.wallMs();
     try {
-      open.tick(nowUs, wallMs, this.linkNow())?.catch(error => {
-        if (this.open === open) this.fail(error);
-        else this.report(error);
-      });
+      this.watch(open, open.tick(nowUs, wallMs, this.linkNow()));
     } catch (error) {
       this.fail(error);
       return;
@@ -448,9 +455,8 @@ export class TripRecorder {
     this.showState();
   }
 
-  private readFolder(): void {
-    this.index.reconcile();
-    this.publish({ freeBytes: roomLeft(this.deps.files) });
+  private measureRoom(): void {
+    nextTurn(() => this.publish({ freeBytes: roomLeft(this.deps.files) }));
   }
 
   /** The app ended before it could tell how far these trips went. */
@@ -466,6 +472,13 @@ export class TripRecorder {
         console.warn(`the way of ${fileName} is not known`, error);
       }
     }
+  }
+
+  private watch(trip: OpenTrip, written: Promise<void> | undefined): void {
+    written?.catch(error => {
+      if (this.open === trip) this.fail(error);
+      else this.report(error);
+    });
   }
 
   /** Ends the open trip: what cannot be written is no record of a drive. */

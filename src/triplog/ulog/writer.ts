@@ -162,14 +162,19 @@ export class TripLogWriter {
     this.enc.tagged(LOG_LEVEL[level], tag, tUs, text);
   }
 
-  /** Called once a second with both clocks. What it promises is that the records are in the file. */
+  /** Called once a second with both clocks. */
   tick(nowUs: number, utcUs: number): Promise<void> | undefined {
     if (this.closed) return;
     const { timeSyncIntervalUs, flushIntervalUs, flushBytes } = this.opts;
     if (nowUs - this.lastTimeSyncUs >= timeSyncIntervalUs) this.timeSync(nowUs, utcUs);
     if (nowUs - this.lastFlushUs < flushIntervalUs && this.enc.pendingBytes < flushBytes) return;
     this.lastFlushUs = nowUs;
-    if (!this.sink.writeSoon) {
+    return this.flushSoon();
+  }
+
+  /** As `flush`, where the file knows how without having the page wait. What it promises is that the records are in the file. */
+  flushSoon(): Promise<void> | undefined {
+    if (!this.sink.writeSoon || this.closed || this.enc.pendingBytes === 0) {
       this.flush();
       return;
     }
