@@ -126,7 +126,7 @@ const BLOCK = new RegExp(
   String.raw`(${START}\d[^\s,;]*)[\s,;]+(?:к|корп|корпус|k|korp|korpus)\.?\s*(?=\d)`,
   'gi',
 );
-const SLASH = /(\d\p{L}?)\s*\/\s*(?=\d)/gu;
+const SLASH = /(\d\p{L}?)\s*[/\\]\s*(?=\d)/gu;
 const QUOTED_LETTER = /(\d)\s*[«"“”„'’](\p{L})[»"“”'’]/gu;
 /** Phones and keyboards put these by themselves where a name has an apostrophe. */
 const APOSTROPHE_LIKE = /(?<=\p{L})["“”„‘´′″](?=\p{L})/gu;
