@@ -24,7 +24,7 @@ import { closePhone, followRoadGraph, openPhone, setPhoneOnly, setPhoneRoute } f
 import { answerPoseQuestion } from './service/poseDoubt';
 import { forgetRoads } from './service/publishedDot';
 import { publish, showTestDrive } from './service/shownDot';
-import { carOf, newPositionState, type PositionState } from './service/state';
+import { carOf, isAtRest, newPositionState, type PositionState } from './service/state';
 import { saveDrivePose } from './service/storedPoses';
 import type { AdvanceEvent, ShownPosition } from './shownPosition';
 
@@ -55,6 +55,7 @@ export class NavigatorService {
   private unsubscribers: (() => void)[] = [];
   private calibrationSavedUs = 0;
   private drivePoseSavedUs = 0;
+  private restedLastTick = false;
 
   constructor(deps: NavigatorServiceDeps) {
     this.s = newPositionState(deps, deps.navigatorHost ?? this.ownHost(deps));
@@ -252,6 +253,9 @@ export class NavigatorService {
     checkVehicle(s);
     const question = hold.askNote();
     if (question) deps.note(question);
+    // Once a second is enough for a car that waits. The ticks go on, so that it is seen as soon as ever when it drives off.
+    this.restedLastTick = !this.restedLastTick && isAtRest(s);
+    if (this.restedLastTick) return;
     flush(s, () => {
       publish(s);
       const nowUs = deps.nowUs();

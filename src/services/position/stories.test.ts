@@ -44,6 +44,29 @@ test('parked, walked away, came back', () => {
   expect(rig.service.getParkedCar()).toBeNull();
 });
 
+test('at a red light the dot rests, and drives off with the car', () => {
+  const rig = createCarRig();
+  rig.setEngine('engine-running');
+  rig.drive(drive('ABEFCB'));
+  rig.pass(5, () => rig.say(0));
+  const { lat, lon } = rig.dot();
+  let published = 0;
+  rig.service.subscribe(() => published++);
+  rig.pass(20, untilUs => {
+    rig.feel(untilUs, 0);
+    rig.say(0);
+    // What satellites tell of a standing car wanders.
+    if (untilUs % 1_000_000 === 0) rig.fix({ lat: lat + 2e-6 * Math.sin(untilUs), lon });
+  });
+  expect(rig.dot()).toMatchObject({ lat, lon });
+  expect(published).toBeLessThanOrEqual(21);
+  rig.pass(1, untilUs => {
+    rig.feel(untilUs, 0);
+    rig.say(20);
+  });
+  expect(apart(rig.dot(), { lat, lon })).toBeGreaterThan(2);
+});
+
 test('placed twice, then discarded', () => {
   const rig = parkedAtB();
   const parked = rig.calibration.parkedPose(VIN);

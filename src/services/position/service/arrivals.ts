@@ -11,7 +11,7 @@ import { createNavigator } from './navigatorRun';
 import { phoneImu } from './phoneDrive';
 import { hearFirstWord } from './poseBehind';
 import { publish } from './shownDot';
-import { carAnswers, isPhoneInCar, type PositionState, tellsSpeed } from './state';
+import { carAnswers, isAtRest, isPhoneInCar, type PositionState, tellsSpeed } from './state';
 import { leaveParkedPose } from './storedPoses';
 
 /** An older fix tells of a place left long ago. */
@@ -46,7 +46,8 @@ export function onGnss(s: PositionState, record: GnssRecord): void {
   } else {
     keepPlainFix(s, taken);
   }
-  flush(s, () => publish(s));
+  // Its turn comes with a later flush anyway, and then the tick is soon enough.
+  if (!isAtRest(s)) flush(s, () => publish(s));
 }
 
 /** A receiver that hangs repeats its last place under new times. That is no news, so it counts as none at all. */

@@ -1,3 +1,5 @@
+import { angleBetween, rad } from '../../../nav/geo/angle';
+import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavigatorView } from '../../../nav/mapmatch/host/navigatorHost';
 import type { NavigatorEstimate } from '../../../nav/mapmatch/navigator/navRecords';
 import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
@@ -7,10 +9,15 @@ import type { PlainDot } from '../shownPosition';
 import { isFused, led, type Moment } from './moment';
 import { phoneEstimate, phoneStandsIn } from './phoneDrive';
 import { publishDot } from './publishedDot';
-import { type PositionState, tellsSpeed } from './state';
+import { isAtRest, type PositionState, tellsSpeed } from './state';
+
+type Place = Pick<PlainDot, 'lat' | 'lon' | 'headingRad'>;
 
 const LONGEST_LEAD_S = 1;
 const ALTERNATIVE_MIN_WEIGHT = 0.05;
+/** At a red light each fix pulls the estimate by some centimetres, and all that shows the dot would follow. */
+const CREEPS_M = 1;
+const CREEPS_RAD = rad(1);
 
 /** The dot where the navigator carries it on: on its road, and led ahead to where the car is by now. */
 export function showNavigator(
@@ -43,14 +50,12 @@ export function showNavigator(
   const headingRad = puck?.headingRad ?? dr?.headingRad ?? seen?.courseRad;
   const behindUs = nowUs - tUs;
   const leadM = isReckoned ? (speedMps ?? 0) * Math.min(LONGEST_LEAD_S, Math.max(0, behindUs / 1e6)) : 0;
-  const { lat, lon } = led(steadied ?? estimate, headingRad, leadM);
+  const place = atRest(s, { ...led(steadied ?? estimate, headingRad, leadM), headingRad });
   // The car is here, or there.
   const accuracyM = Math.max(puckAccuracyM(estimate, puck), pose.question?.distanceM ?? 0);
   s.shown.news = { tUs: nowUs, accuracyM, speedMps, motion: s.motion.until(nowUs) };
   const dot: PlainDot = {
-    lat,
-    lon,
-    headingRad,
+    ...place,
     headingSigmaRad: dr?.headingSigmaRad,
     speedMps: isBlind ? undefined : (speedMps ?? seen?.speedMps),
     accuracyM,
@@ -69,6 +74,15 @@ export function showNavigator(
   };
   const roads = mapMatch && run.graph && { key: run.graph.key, weights: mapMatch.roads };
   publishDot(s, dot, { behindUs, roads: roads ?? undefined });
+}
+
+/** Where the dot is already, while the car waits there. */
+function atRest(s: PositionState, place: Place): Place {
+  const { dot } = s.shown;
+  if (!dot || !isAtRest(s) || haversineM(dot, place) > CREEPS_M) return place;
+  const { lat, lon, headingRad } = dot;
+  const turned = angleBetween(headingRad ?? Number.NaN, place.headingRad ?? Number.NaN);
+  return { lat, lon, headingRad: turned <= CREEPS_RAD ? headingRad : place.headingRad };
 }
 
 /** The dot where the phone alone carries it on. False when the phone does not speak for the car, or has nothing to say. */

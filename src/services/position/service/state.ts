@@ -237,6 +237,8 @@ const CAN_REORDER_US = 500_000;
 const CAN_RECENT_US = 5_000_000;
 const ANSWERS_US = 10_000_000;
 const SPEED_FRESH_US = 3_000_000;
+/** So long the dot takes to come to rest behind a car that has stopped. */
+const COMES_TO_REST_US = 2_000_000;
 const MOVED_RECENTLY_US = 60_000_000;
 
 /** How long measurements wait for others of their time. */
@@ -252,6 +254,14 @@ export function carAnswers({ deps, arrived }: PositionState): boolean {
 /** The car's last word still tells how fast it drives. */
 export function tellsSpeed({ deps, arrived }: PositionState): boolean {
   return deps.nowUs() - arrived.speedUs < SPEED_FRESH_US;
+}
+
+/** The car waits, as at a red light, and the dot with it: until it drives off there is little to tell. */
+export function isAtRest(s: PositionState): boolean {
+  const { deps, arrived, run, shown } = s;
+  const nowUs = deps.nowUs();
+  const isShown = run.mode !== 'none' && nowUs - shown.reckonedUs < SPEED_FRESH_US;
+  return isShown && tellsSpeed(s) && !arrived.isDriving && nowUs - arrived.movingUs >= COMES_TO_REST_US;
 }
 
 /** Otherwise its fixes may tell where the driver walks, not where the car is. */
