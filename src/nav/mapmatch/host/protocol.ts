@@ -3,7 +3,8 @@ import type { NavConfig } from '../navigator/navConfig';
 import type { DriverPosition, FixOutcome, NavPose } from '../navigator/navRecords';
 import type { MapMatchConfig } from '../particleFilter';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
-import type { MatcherTimes, NavInput, RoadGraphFile } from './navigatorHost';
+import type { MatcherTimes, RoadGraphFile } from './navigatorHost';
+import type { PackedInputs } from './packedInputs';
 import type { NavigatorSnapshot } from './snapshot';
 
 /** A road graph by the file that the worker opens for itself. */
@@ -16,7 +17,7 @@ export type NavRequest =
   | { kind: 'seedWheelYaw'; id: number; start: WheelYawCalibration }
   | { kind: 'startFromPose'; id: number; pose: NavPose }
   | { kind: 'answerPose'; id: number; here: boolean }
-  | { kind: 'feed'; id: number; inputs: readonly NavInput[]; particles: boolean };
+  | { kind: 'feed'; id: number; packed: PackedInputs; particles: boolean };
 
 /** What the main runtime tells the worker, in this order and copied deeply. */
 export type NavMessage =

@@ -5,6 +5,7 @@ import { errorText } from './errorText';
 import { type ByteReader, fileByteSource } from './fileSource';
 import { LocalNavigatorHost } from './localHost';
 import type { MatcherTimes, RoadGraphEntry } from './navigatorHost';
+import { unpackInputs } from './packedInputs';
 import type { AppliedFix, NavMessage, NavReply, RoadGraphRequest } from './protocol';
 import { snapshotOf } from './snapshot';
 
@@ -79,10 +80,11 @@ export class NavigatorRemote {
         host.answerPose(message.here, keep);
         return { answer };
       case 'feed': {
-        for (const { tUs } of message.inputs) this.newestUs = Math.max(this.newestUs, tUs);
+        const inputs = unpackInputs(message.packed);
+        for (const { tUs } of inputs) this.newestUs = Math.max(this.newestUs, tUs);
         const fixes: AppliedFix[] = [];
         host.feed(
-          message.inputs,
+          inputs,
           (...fix) => fixes.push(fix),
           () => {},
         );

@@ -13,6 +13,7 @@ import type {
   OnFix,
   RoadGraphEntry,
 } from './navigatorHost';
+import { packInputs } from './packedInputs';
 import type { NavigatorLink, NavReply, NavRequest } from './protocol';
 import { SnapshotView, snapshotOf } from './snapshot';
 
@@ -125,7 +126,7 @@ export class WorkerNavigatorHost implements NavigatorHost {
     // Callers keep notes of their own on fixes, which need not travel.
     const bare = inputs.map(input => ('fix' in input ? { tUs: input.tUs, fix: input.fix } : input));
     const particles = this.options.nowMs() < this.particlesUntilMs;
-    this.request({ kind: 'feed', inputs: bare, particles }, ({ fixes = [] }, current) => {
+    this.request({ kind: 'feed', packed: packInputs(bare), particles }, ({ fixes = [] }, current) => {
       if (current) for (const fix of fixes) onFix(...fix);
       done();
     });
