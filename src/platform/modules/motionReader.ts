@@ -1,4 +1,3 @@
-import { atUs } from '../clock';
 import { radians } from '../degrees';
 import type { MotionReading, Vector } from './motionRows';
 
@@ -31,15 +30,14 @@ export class MotionReader {
    * Null when the phone lacks a sensor, whose values are then null, or when one is out of order: a single value that is
    * no number would spoil every filter behind.
    */
-  read({
-    timeStamp,
-    rotationRate,
-    acceleration: own,
-    accelerationIncludingGravity: all,
-  }: Pick<
-    DeviceMotionEvent,
-    'timeStamp' | 'rotationRate' | 'acceleration' | 'accelerationIncludingGravity'
-  >): MotionReading | null {
+  read(
+    {
+      rotationRate,
+      acceleration: own,
+      accelerationIncludingGravity: all,
+    }: Pick<DeviceMotionEvent, 'rotationRate' | 'acceleration' | 'accelerationIncludingGravity'>,
+    tUs: number,
+  ): MotionReading | null {
     const turn = vector(rotationRate?.alpha, rotationRate?.beta, rotationRate?.gamma);
     const whole = vector(all?.x, all?.y, all?.z);
     const part = vector(own?.x, own?.y, own?.z);
@@ -48,7 +46,7 @@ export class MotionReader {
     // Here gravity points down.
     const down = -(this.sign ?? 1);
     return {
-      tUs: atUs(timeStamp),
+      tUs,
       gyro: [radians(turn[0]), radians(turn[1]), radians(turn[2])],
       userAccel: [down * part[0], down * part[1], down * part[2]],
       gravity: [down * this.force[0], down * this.force[1], down * this.force[2]],
@@ -56,6 +54,8 @@ export class MotionReader {
   }
 }
 
-function vector(...parts: (number | null | undefined)[]): Vector | null {
-  return parts.every(part => Number.isFinite(part)) ? (parts as Vector) : null;
+type Part = number | null | undefined;
+
+function vector(x: Part, y: Part, z: Part): Vector | null {
+  return Number.isFinite(x) && Number.isFinite(y) && Number.isFinite(z) ? [x!, y!, z!] : null;
 }

@@ -34,6 +34,24 @@ test.each([16, 5, 40])('gives 100 rows a second from readings every %i ms', step
   });
 });
 
+test('gives the same rows as soon when readings wait for the one that ends their batch', () => {
+  // The sensors pause, and one reading has a wrong time.
+  const readings = [...turn(16, 2000), reading(60_000), ...turn(16, 3000).slice(150)];
+  const play = (waits: boolean) => {
+    const batches: { at: number; motion: number[] }[] = [];
+    let at = 0;
+    const options = { rateHz: 100, raw: false, batchMs: 100 };
+    const rows = new MotionRows(options, ({ motion }) => batches.push({ at, motion }));
+    const waiting: MotionReading[] = [];
+    for (; at < readings.length; at++) {
+      waiting.push(readings[at]);
+      if (!waits || rows.isDue(readings[at].tUs)) for (const each of waiting.splice(0)) rows.push(each);
+    }
+    return batches;
+  };
+  expect(play(true)).toEqual(play(false));
+});
+
 test('bridges no gap', () => {
   const { column } = record([
     ...turn(10, 100),

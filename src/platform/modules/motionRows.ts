@@ -35,6 +35,13 @@ export class MotionRows {
     this.rowsPerBatch = Math.max(1, Math.round((options.rateHz * options.batchMs) / 1000));
   }
 
+  /** Whether a reading of that time ends a batch. All others can wait for it and be pushed together. */
+  isDue(tUs: number): boolean {
+    const { previous, nextUs, periodUs, rowsPerBatch, rows } = this;
+    if (!previous || Math.abs(tUs - previous.tUs) > MAX_GAP_US) return true;
+    return tUs >= nextUs + (rowsPerBatch - 1 - rows) * periodUs;
+  }
+
   push(reading: MotionReading): void {
     const { previous } = this;
     this.previous = reading;

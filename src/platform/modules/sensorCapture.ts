@@ -1,4 +1,4 @@
-import { nowUs } from '../clock';
+import { atUs, nowUs } from '../clock';
 import { radians } from '../degrees';
 import { afterListening } from '../listening';
 import * as permissions from '../permissions';
@@ -115,12 +115,19 @@ export const sensorCapture: SensorCapture = {
         reader.orient(event);
         if (reader.knowsSign) removeEventListener('deviceorientation', onTilt);
       };
+      // Nobody gets them before their batch is full, and read together they cost less than one by one.
+      const waiting: { event: DeviceMotionEvent; tUs: number }[] = [];
       const onMotion = (event: DeviceMotionEvent) => {
-        const reading = reader.read(event);
+        const newestUs = atUs(event.timeStamp);
+        waiting.push({ event, tUs: newestUs });
+        if (!rows.isDue(newestUs)) return;
         firstMs ??= performance.now();
         const isSure = reader.knowsSign || performance.now() - firstMs > FIRST_TILT_MS;
-        if (reading && isSure) rows.push(reading);
-        if (!settled) settle(reading !== null);
+        for (const { event, tUs } of waiting.splice(0)) {
+          const reading = reader.read(event, tUs);
+          if (reading && isSure) rows.push(reading);
+          if (!settled) settle(reading !== null);
+        }
       };
       const settle = (works: boolean) => {
         settled = true;
