@@ -93,9 +93,10 @@ export class CanWheelSpeed {
       ...shared,
       find: () => this.discovery.find,
       onImu: listener =>
-        sensors.imu.on(({ motion }) =>
-          listener(motion.map(({ timestampUs, ...row }) => ({ tUs: timestampUs, ...row }))),
-        ),
+        sensors.imu.on(({ motion }) => {
+          if (!this.wheelOrder.isLearning) return;
+          listener(motion.map(({ timestampUs, ...row }) => ({ tUs: timestampUs, ...row })));
+        }),
       decided: (found, verdict, seconds) => this.discovery.setOrder(found, verdict, seconds),
     });
     this.canAuto = sourceOf(changed.autoIds, () => this.autoIds.status);

@@ -70,6 +70,11 @@ export class CanWheelOrder {
 
   constructor(private readonly deps: CanWheelOrderDeps) {}
 
+  /** Otherwise frames and motion tell it nothing. */
+  get isLearning(): boolean {
+    return this.learning !== null;
+  }
+
   start(): void {
     if (this.off.length > 0) return;
     const { bus, onImu } = this.deps;
