@@ -31,6 +31,7 @@ import { navStatusFrom } from '../src/components/status/navStatus';
 import { useHasUsableMap } from '../src/config/packStyle';
 import { type I18nValue, useT } from '../src/i18n/provider';
 import { fill } from '../src/i18n/strings';
+import { useFocused } from '../src/platform/screens';
 import { PositionProvider } from '../src/providers/position';
 import type { ShownPosition } from '../src/services/position/shownPosition';
 import { plainGuidance, plainRoute } from '../src/services/routing/testing/plainRoute';
@@ -188,6 +189,8 @@ function scenesOf(t: I18nValue['t'], palette: Palette): Record<string, Scene> {
 function HomeCards() {
   const { t } = useT();
   const palette = usePalette();
+  // As on the home screen itself, the cards are drawn again when they come back to the front.
+  useFocused();
   const [name, setName] = useState('idle');
   const scenes = scenesOf(t, palette);
   cardsPage.scenes = Object.keys(scenes);
