@@ -82,9 +82,19 @@ describe('route guidance', () => {
     const at = follow(straight, { joined: true });
     at(100, 0);
     for (let i = 0; i < 20; i++)
-      expect(at(100, 300 + 20 * i, { speedMps: 20, ...doubt }).state).toBe('unsure');
+      expect(at(100, 300 + 20 * i, { speedMps: 20, afterS: 4, ...doubt }).state).toBe('unsure');
     // Nor do those positions count once it is sure again.
     expect(at(100, 720, { speedMps: 20 }).state).toBe('leaving');
+  });
+
+  it('sees the car leave its route also when it seems to be in two places for a moment', () => {
+    const at = follow(straight, { joined: true });
+    at(100, 0);
+    const drive = (mapMatch: GuidanceFix['mapMatch'], seconds: number) =>
+      Array.from({ length: seconds }, () => at(100, 100, { speedMps: 5, mapMatch }).state);
+    expect(drive('multimodal', 1)).toEqual(['leaving']);
+    expect(drive('tracking', 1)).toEqual(['leaving']);
+    expect(drive('multimodal', 4)).toEqual(['leaving', 'leaving', 'unsure', 'unsure']);
   });
 
   it.each([

@@ -93,6 +93,8 @@ export class RouteGuidance {
   /** Whether the dot can tell of the next maneuver, and when it was last seen so. */
   private sure: { is: boolean; seenMs: number } | null = null;
   private lastFix: GuidanceFix | null = null;
+  /** When it was last known whether the car is on its route. */
+  private seenMs = Number.NEGATIVE_INFINITY;
   private offRoute: { sinceMs: number; drivenM: number } | null = null;
   private joined: boolean;
   private readonly reachedStops: number[] = [];
@@ -245,22 +247,29 @@ export class RouteGuidance {
     if (isExact && end && remainingM <= arriveNearEndM && haversineM(fix, end) <= arriveM) return 'arrived';
     if (isOn) {
       if (isExact) {
+        this.seenMs = fix.tMs;
         this.offRoute = null;
         this.joined = true;
       }
       return isSure ? 'on' : 'unsure';
     }
-    if (!isExact || !fix.reliable || fix.mapMatch === 'multimodal' || fix.mapMatch === 'init')
-      return 'unsure';
+    if (!isExact || !fix.reliable || fix.mapMatch === 'init') return 'unsure';
+    if (fix.mapMatch === 'multimodal') return this.wasJustSeen(fix) ? 'leaving' : 'unsure';
     // A lost car may have stopped before it is found: it has come so far from its route, unseen.
     this.offRoute ??= { sinceMs: fix.tMs, drivenM: Math.min(this.lostM, offM) };
     this.offRoute.drivenM += movedM;
+    this.seenMs = fix.tMs;
     // The clock may have been set back.
     this.offRoute.sinceMs = Math.min(this.offRoute.sinceMs, fix.tMs);
     const hasLeft =
       fix.tMs - this.offRoute.sinceMs >= offHoldS * 1000 &&
       this.offRoute.drivenM >= (this.joined ? offHoldM : joinHoldM);
     return hasLeft ? 'off' : 'leaving';
+  }
+
+  /** At the junction where it leaves the route a car may seem to be in two places for a moment. */
+  private wasJustSeen({ tMs }: GuidanceFix): boolean {
+    return Math.abs(tMs - this.seenMs) < this.settings.doubtHoldS * 1000;
   }
 
   /** Whether the dot can tell the driver of the next maneuver. A moment's change of that is none. */
