@@ -113,7 +113,9 @@ describe('route guidance', () => {
     const drive = (accuraciesM: number[]) =>
       accuraciesM.map((accuracyM, s) => at(4200 + 10 * s, 0, { accuracyM, speedMps: 10 }).state);
     expect(new Set(drive([40, 46, 52, 58, 40, 46, 52, 58, 40, 46]))).toEqual(new Set(['on']));
-    expect(drive([52, 58, 64, 70])).toEqual(['on', 'on', 'unsure', 'unsure']);
+    // The time of a dot without news stands still.
+    const late = [52, 58, 64, 70].map(accuracyM => at(4290, 0, { accuracyM, afterS: 0 }).state);
+    expect(late).toEqual(['on', 'on', 'on', 'unsure']);
   });
 
   it('leads on where a lost car is found again', () => {
@@ -142,7 +144,7 @@ describe('route guidance', () => {
   it('neither arrives nor leaves the route with a dot that does not know its junction', () => {
     const at = follow(straight, { joined: true });
     at(4500, 0, { afterS: 300 });
-    expect(at(4990, 0, { accuracyM: 60, afterS: 30 }).state).toBe('unsure');
+    expect(at(4990, 0, { accuracyM: 70, afterS: 30 }).state).toBe('unsure');
     for (let s = 0; s < 20; s++)
       expect(at(4700, 300 + 20 * s, { accuracyM: 60, speedMps: 20 }).state).toBe('unsure');
     expect(at(4990, 0).state).toBe('arrived');

@@ -39,10 +39,12 @@ export const DEFAULT_GUIDANCE = {
   passStopM: 100,
   /** While nothing is known of the car it may drive on as fast as this. */
   lostMps: 40,
-  /** What the driver reads must not come and go: so long the dot has to know the way again, … */
+  /** So long the dot has to know the way again: what the driver reads must not come and go. */
   sureHoldS: 2,
-  /** … and so long it has to be in doubt, as between the rare fixes of poor satellites. */
-  doubtHoldS: 3,
+  /** Nor must it between the rare fixes of poor satellites: a dot that knew the way still does while it speaks from here on. */
+  stillSureM: 520,
+  /** A car that seems to be in two places for less is still where it was. */
+  twoPlacesS: 3,
 };
 
 /** After a longer gap the speed says nothing about the way driven in between. */
@@ -269,17 +271,15 @@ export class RouteGuidance {
 
   /** At the junction where it leaves the route a car may seem to be in two places for a moment. */
   private wasJustSeen({ tMs }: GuidanceFix): boolean {
-    return Math.abs(tMs - this.seenMs) < this.settings.doubtHoldS * 1000;
+    return Math.abs(tMs - this.seenMs) < this.settings.twoPlacesS * 1000;
   }
 
-  /** Whether the dot can tell the driver of the next maneuver. A moment's change of that is none. */
+  /** Whether the dot can tell the driver of the next maneuver, and could for a moment. */
   private isSure({ tMs, speaksFromM }: GuidanceFix, toNextM: number): boolean {
-    const is = speaksFromM <= toNextM;
-    const { sureHoldS, doubtHoldS } = this.settings;
-    // A dot that knows nothing may be anywhere at once.
-    const holdS = is ? sureHoldS : Number.isFinite(speaksFromM) ? doubtHoldS : 0;
+    const { sureHoldS, stillSureM } = this.settings;
     const { sure } = this;
-    if (!sure || sure.is === is || tMs - sure.seenMs >= holdS * 1000) this.sure = { is, seenMs: tMs };
+    const is = speaksFromM <= (sure?.is ? Math.max(toNextM, stillSureM) : toNextM);
+    if (!sure || !is || sure.is || tMs - sure.seenMs >= sureHoldS * 1000) this.sure = { is, seenMs: tMs };
     // The clock may have been set back.
     else sure.seenMs = Math.min(sure.seenMs, tMs);
     return this.sure!.is;
