@@ -1,5 +1,5 @@
 import { PlatformError } from './errors';
-import { afterListening } from './listening';
+import { afterWatching } from './listening';
 
 export interface Heading {
   /** Degrees clockwise from north, of the phone's upper edge; below 0: unknown. */
@@ -20,12 +20,7 @@ export function watchHeading(listener: (heading: Heading) => void): Promise<{ re
       remove();
       reject(new PlatformError('unavailable', 'this device has no compass'));
     };
-    // A hidden page has no readings, whatever the phone can do.
-    const giveUp = () => {
-      if (document.hidden) stopWaiting = afterListening(FIRST_READING_MS, giveUp);
-      else fail();
-    };
-    let stopWaiting = afterListening(FIRST_READING_MS, giveUp);
+    const stopWaiting = afterWatching(FIRST_READING_MS, fail);
     const read = ({ alpha, beta }: DeviceOrientationEvent) => {
       stopWaiting();
       if (alpha === null) return fail();

@@ -24,3 +24,26 @@ export function afterListening(ms: number, run: () => void): Unsubscribe {
   wait();
   return () => clearTimeout(timer);
 }
+
+/**
+ * The same for news of the phone's sensors, of which a hidden page hears nothing: the time runs anew whenever the page is
+ * shown.
+ */
+export function afterWatching(ms: number, run: () => void): Unsubscribe {
+  let stopListening = () => {};
+  const begin = () => {
+    stopListening();
+    if (document.hidden) return;
+    stopListening = afterListening(ms, () => {
+      stop();
+      run();
+    });
+  };
+  const stop = () => {
+    stopListening();
+    document.removeEventListener('visibilitychange', begin);
+  };
+  document.addEventListener('visibilitychange', begin);
+  begin();
+  return stop;
+}

@@ -1,6 +1,6 @@
 import { atUs, nowUs } from '../clock';
 import { radians } from '../degrees';
-import { afterListening } from '../listening';
+import { afterWatching } from '../listening';
 import * as permissions from '../permissions';
 import { createEvents } from './events';
 import { FixClock } from './fixClock';
@@ -135,12 +135,7 @@ export const sensorCapture: SensorCapture = {
         if (!works) stopMotion();
         resolve(works);
       };
-      // A hidden page has no motion events, whatever the phone can do.
-      const giveUp = () => {
-        if (document.hidden) stopWaiting = afterListening(FIRST_MOTION_MS, giveUp);
-        else settle(false);
-      };
-      let stopWaiting = afterListening(FIRST_MOTION_MS, giveUp);
+      const stopWaiting = afterWatching(FIRST_MOTION_MS, () => settle(false));
       stopMotion = () => {
         removeEventListener('devicemotion', onMotion);
         removeEventListener('deviceorientation', onTilt);
