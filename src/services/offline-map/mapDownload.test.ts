@@ -253,6 +253,34 @@ describe('a map that changes on the server while half of it is here', () => {
     });
   });
 
+  it.each<[string, object, (app: App, network: (kind: DownloadNetworkKind) => void) => void]>([
+    ['the driver pauses', { interrupted: undefined }, ({ maps }) => maps.pauseDownload()],
+    ['the Wi-Fi is lost', { interrupted: true, wifi: true }, (_, network) => network('metered')],
+  ])('waits when %s while the app looks for the newer one', async (_, reason, happen) => {
+    const app = await withCatalog();
+    const network = follow(app, 'unmetered');
+    app.downloads.fake.serve(TILES, '', { status: 404 });
+    let answer: (latest: { status: number; body: string }) => void = () => {};
+    app.http.fake.serve(
+      () =>
+        new Promise(resolve => {
+          answer = resolve;
+        }),
+    );
+    void app.maps.downloadRegion('odesa', { auto: true });
+    await until(() => app.maps.getMapPacks().catalogLoading);
+    happen(app, network);
+    const next = await makeRelease(contents('2026-02-02', { odesa: { tiles: LARGE, graph: 'roads' } }));
+    app.publish(next);
+    answer({ status: 200, body: JSON.stringify(next.catalog) });
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect({ interrupted: undefined, ...app.shown() }).toMatchObject({ phase: 'paused', ...reason });
+    network('unmetered');
+    void app.maps.resumeDownload();
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks().installed.regions.odesa.osm_date).toBe('2026-02-02');
+  });
+
   it('goes on where it was when only the name of its version is another', async () => {
     const app = await withHalf();
     await until(() => !app.shown());

@@ -202,7 +202,10 @@ export class MapDownloads {
   private async takeNewer(error: Error, job: MapDownloadJob): Promise<void> {
     const catalog = await this.packs.loadCatalog();
     if (this.job !== job) return;
-    if (!catalog && job.index < job.files.length) return this.tryLater(error, job);
+    const { pausedByDriver, index, files } = job;
+    // No run has heard of a pause meanwhile.
+    const isHeld = pausedByDriver || !mayTransfer(job, this.network);
+    if ((!catalog || isHeld) && index < files.length) return this.tryLater(error, job, pausedByDriver);
     const id = job.region.region;
     const entry = catalog?.regions.find(({ region }) => region === id);
     const planned = catalog && entry && planJob(this.packs.getMapPacks().installed, catalog, entry).files;
