@@ -57,9 +57,9 @@ const touchOf = ({ nativeEvent: { pageX, pageY, timestamp } }: GestureResponderE
   timeStamp: timestamp,
 });
 
-/** Otherwise the page scrolls with the finger. */
-const isLifted = ({ nativeEvent }: GestureResponderEvent) =>
-  ['touchend', 'mouseup'].includes((nativeEvent as unknown as Event).type);
+/** Otherwise the page scrolls with the finger, or it was a key, whose end comes as the browser's own event. */
+const isLifted = ({ nativeEvent }: { nativeEvent?: object }) =>
+  nativeEvent !== undefined && ['touchend', 'mouseup'].includes((nativeEvent as Event).type);
 
 /** Clockwise from up, from -180 to 180. */
 export function headingTo(from: Point, to: Point): number {
