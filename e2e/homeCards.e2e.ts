@@ -85,6 +85,16 @@ it('lets a card fade where it stood, and then go', async () => {
   });
   expect(staysInPlace).toBe(true);
   await expect.poll(() => chip!.evaluate(chip => chip.isConnected)).toBe(false);
+
+  await showScene(page, 'lost');
+  const next = await page.getByRole('button', { name: 'Set your position on the map' }).elementHandle();
+  const staysUnseen = await next!.evaluate(async chip => {
+    Object.defineProperty(document, 'hidden', { value: true });
+    cardsPage.show('idle');
+    await null;
+    return chip.isConnected;
+  });
+  expect(staysUnseen).toBe(false);
 });
 
 declare global {

@@ -107,7 +107,8 @@ function glide(element: HTMLElement, { seen: from, own }: Place): void {
 /** Puts the element back where it was seen, until it has faded. */
 function goOn(element: HTMLElement, { seen }: Place, wayPt: number): void {
   const around = element.offsetParent;
-  if (!around || seen.width === 0) return;
+  // In a hidden page no animation ends: what went in hours would pile up.
+  if (!around || seen.width === 0 || element.ownerDocument.hidden) return;
   const scrolled = [...element.querySelectorAll('*')]
     .map(part => ({ part, top: part.scrollTop }))
     .filter(({ top }) => top > 0);
