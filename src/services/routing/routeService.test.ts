@@ -293,6 +293,18 @@ describe('a route', () => {
     expect(rig.snapshot?.destination.name).toBe('home');
   });
 
+  it('leaves the page to others while it is searched for, however long the roads take to be read', () => {
+    // Each junction lies in a part of the file that is read by itself.
+    const road = drawnGraph([...'ABCDEFGHIJKLMNOP'].join('\n|\n'), { metres: 1000 });
+    const rig = new RouteRig(road.bytes);
+    rig.show(road.at.A);
+    rig.readMs = 5;
+    rig.routes.start(road.at.P);
+    rig.wait(5);
+    expect(rig.snapshot!.status).toBe('active');
+    expect(rig.longestTurnMs).toBeLessThan(30);
+  });
+
   it('keeps what readers compare the same until it changes', () => {
     const rig = onTheWay('I');
     const { destination, plan, alternatives, stops } = rig.snapshot!;

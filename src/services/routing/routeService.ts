@@ -25,9 +25,6 @@ import { MAX_STOPS } from './search/tripSearch';
 
 export { ROUTER_CACHE_TILES } from './routeService/routerRoads';
 
-/** A search that begins at 32 ms a slice has this speed until it has shown its own. */
-const FIRST_STATES_PER_MS = 1000 / 32;
-
 /**
  * The one route of the app: plans it, follows the car along it and plans anew when the car has left it. It outlives
  * a restart of the app.
@@ -39,11 +36,7 @@ export class RouteService {
   readonly maxStops = MAX_STOPS;
   private readonly deps: RouteState['deps'];
   private readonly changes = new Emitter<[]>();
-  private readonly memory: RouterMemory = {
-    lastPlanId: 0,
-    lastStopNumber: 0,
-    statesPerMs: FIRST_STATES_PER_MS,
-  };
+  private readonly memory: RouterMemory = { lastPlanId: 0, lastStopNumber: 0 };
   private state: RouteState | null = null;
   /** While a saved route waits for the first position. */
   private stopWaiting = () => {};

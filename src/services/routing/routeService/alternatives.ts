@@ -4,6 +4,7 @@ import { type GuidanceFix, RouteGuidance } from '../routeGuidance';
 import type { RoutePlan } from '../routePlan';
 import type { GuidanceStep } from '../routeSnapshot';
 import {
+  type AlternativeResult,
   AlternativeSearch,
   DEFAULT_ALTERNATIVE_RULES,
   edgeSet,
@@ -19,7 +20,7 @@ import { logPlan } from './routeRows';
 import { restRoads } from './routerRoads';
 import { drivenM, leadBy, nextPlanId, type PlannedRoute, publish, type RouteState } from './routeState';
 import { km, minutes, signedMinutes } from './routeTexts';
-import { statesPerSlice } from './searchSlices';
+import { runSlice } from './searchSlices';
 
 /** On the way it is worth looking again after this much driving, and with this much left of the leg. */
 const AGAIN_AFTER_M = 2000;
@@ -73,6 +74,8 @@ interface AlternativesRun {
   search: AlternativeSearch;
   /** Plans that this leg's search has given so far. */
   seen: number;
+  /** What it has just given, for the next turn. */
+  found: AlternativeResult | null;
   build: BuildOptions;
   work: { searches: number; states: number; ms: number; firstAfterMs: number | null };
 }
@@ -88,10 +91,11 @@ function search(s: RouteState, jobs: LegJob[], build: BuildOptions): void {
   const run: AlternativesRun = {
     planId: s.snapshot.planId,
     startedAt: s.deps.now(),
-    cancel: s.deps.defer(() => runSlice(s, run), 0),
+    cancel: s.deps.defer(() => goOn(s, run), 0),
     jobs,
     search: alternativeSearch(s, jobs[0]),
     seen: 0,
+    found: null,
     build,
     work: { searches: 0, states: 0, ms: 0, firstAfterMs: null },
   };
@@ -99,7 +103,7 @@ function search(s: RouteState, jobs: LegJob[], build: BuildOptions): void {
   s.alternatives.searchedAtM = drivenM(s);
 }
 
-function runSlice(s: RouteState, run: AlternativesRun): void {
+function goOn(s: RouteState, run: AlternativesRun): void {
   const isCurrent = () => s.alternatives.search === run;
   if (!isCurrent()) return;
   let isOver = true;
@@ -114,14 +118,25 @@ function runSlice(s: RouteState, run: AlternativesRun): void {
     s.alternatives.search = null;
     settle(s, run);
     restRoads(s);
-  } else run.cancel = s.deps.defer(() => runSlice(s, run), 0);
+  } else run.cancel = s.deps.defer(() => goOn(s, run), 0);
 }
 
 /** True when there is nothing left to look for. */
 function searchOn(s: RouteState, run: AlternativesRun): boolean {
   const { others } = s.alternatives;
   const isFull = () => others.length >= DEFAULT_ALTERNATIVE_RULES.max;
-  const { status, alternatives, stats } = run.search.run(statesPerSlice(s));
+  const isNews = ({ alternatives }: AlternativeResult) => alternatives.length > run.seen;
+  const result =
+    run.found ??
+    runSlice(
+      s,
+      states => run.search.run(states),
+      result => result.status === 'more' && !isNews(result),
+    );
+  // Showing it takes as long as a slice.
+  run.found = run.found || !isNews(result) ? null : result;
+  if (run.found) return false;
+  const { status, alternatives, stats } = result;
   const found = alternatives.slice(run.seen);
   run.seen = alternatives.length;
   for (const plan of found) if (!isFull()) others.push(alternativeRoute(s, plan, run));

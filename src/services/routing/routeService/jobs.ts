@@ -1,8 +1,8 @@
 import type { JobKey, RouteState } from './routeState';
-import { statesPerSlice } from './searchSlices';
+import { runSlice } from './searchSlices';
 
 export interface Job {
-  /** Does a slice of the work; true when nothing is left. */
+  /** Does a little of the work; true when nothing is left. */
   step(states: number): boolean;
   /** The roads could not be read: whoever waits gets what there is. */
   onBroken(): void;
@@ -11,16 +11,17 @@ export interface Job {
 /** Runs a job in slices. It replaces an older one of the same name. */
 export function runJob(s: RouteState, key: JobKey, { step, onBroken }: Job): void {
   cancelJob(s, key);
+  const isCurrent = () => !s.ended && s.jobs.get(key) === job;
   const tick = () => {
-    if (s.ended || s.jobs.get(key) !== job) return;
+    if (!isCurrent()) return;
     let isOver = true;
     try {
-      isOver = step(statesPerSlice(s));
+      isOver = runSlice(s, step, isOver => !isOver && isCurrent());
     } catch (error) {
       console.warn(`route job ${key}: ${(error as Error).message}`);
       onBroken();
     }
-    if (s.jobs.get(key) !== job) return;
+    if (!isCurrent()) return;
     if (isOver) s.jobs.delete(key);
     else job.cancel = s.deps.defer(tick, 0);
   };

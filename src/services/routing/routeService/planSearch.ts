@@ -39,12 +39,18 @@ export interface Failed {
   work?: PlanWork;
 }
 
+interface TripRun {
+  search: TripSearch;
+  /** Null until the search has ended. */
+  result: Exclude<TripResult, { status: 'more' }> | null;
+}
+
 interface PlanRun extends PlanRequest {
   startedAt: number;
   slices: number;
   /** The search that prefers the roads of the route so far. It comes first. */
-  kept: { search: TripSearch; result: TripResult | null } | null;
-  fastest: TripSearch;
+  kept: TripRun | null;
+  fastest: TripRun;
   onOutcome(outcome: Found | Failed): void;
   cancel(): void;
 }
@@ -78,7 +84,7 @@ export function searchPlan(
     startedAt,
     slices: 0,
     kept: avoid && { search: new TripSearch(graph, frame, start, points, { costs, avoid }), result: null },
-    fastest: new TripSearch(graph, frame, start, points, { costs }),
+    fastest: { search: new TripSearch(graph, frame, start, points, { costs }), result: null },
     onOutcome,
     cancel: s.deps.defer(() => runPlan(s, run), 0),
   };
@@ -101,10 +107,12 @@ function runPlan(s: RouteState, run: PlanRun): void {
     console.warn(`route plan #${run.id}: ${(error as Error).message}`);
     outcome = { word: 'no-road-graph' };
   }
-  if (!outcome) {
-    run.cancel = s.deps.defer(() => runPlan(s, run), 0);
-    return;
-  }
+  // Showing a route takes as long as a slice.
+  run.cancel = s.deps.defer(() => (outcome ? end(s, run, outcome) : runPlan(s, run)), 0);
+}
+
+function end(s: RouteState, run: PlanRun, outcome: Found | Failed): void {
+  if (s.ended || s.planning !== run) return;
   s.planning = null;
   run.onOutcome(outcome);
 }
@@ -112,13 +120,12 @@ function runPlan(s: RouteState, run: PlanRun): void {
 /** Does a slice of the work. Null while there is more. */
 function searchOn(s: RouteState, run: PlanRun): Found | Failed | null {
   const { kept, points } = run;
-  if (kept && !kept.result) {
-    const result = runSlice(s, states => kept.search.run(states));
-    if (result.status !== 'more') kept.result = result;
+  const next = [kept, run.fastest].find(trip => trip?.result === null);
+  if (next) {
+    searchTrip(s, next);
     return null;
   }
-  const fastest = runSlice(s, states => run.fastest.run(states));
-  if (fastest.status === 'more') return null;
+  const fastest = run.fastest.result!;
 
   const effort = { wallMs: s.deps.now() - run.startedAt, slices: run.slices };
   const keeping = kept?.result?.status === 'done' ? kept.result : null;
@@ -132,6 +139,15 @@ function searchOn(s: RouteState, run: PlanRun): Found | Failed | null {
   work.fellBackAt = trip.stats.fellBackAt;
   if (kept) work.keptRoads = { won: keepsRoads, savedS };
   return { route: plannedRoute(s, run, trip), keepsRoads, work };
+}
+
+function searchTrip(s: RouteState, trip: TripRun): void {
+  const result = runSlice(
+    s,
+    states => trip.search.run(states),
+    ({ status }) => status === 'more',
+  );
+  if (result.status !== 'more') trip.result = result;
 }
 
 function sum(a: SearchStats, b: SearchStats = NO_WORK): SearchStats {

@@ -25,8 +25,6 @@ export type JobKey = 'back' | 'along' | 'estimates';
 export interface RouterMemory {
   lastPlanId: number;
   lastStopNumber: number;
-  /** How fast searches run on this phone. */
-  statesPerMs: number;
 }
 
 /** A plan with all that is needed to follow it. */

@@ -1,25 +1,21 @@
 import type { RouteState } from './routeState';
 
-/** How long one slice of a search may hold up the page: while a route is driven the map must not stutter. */
-const SLICE_MS = { waiting: 32, driving: 8 };
-const FEWEST_STATES = 200;
+/** How long one slice of a search may hold up the page: neither the map nor a finger is to wait. */
+const SLICE_MS = 8;
+/** The clock is asked after so many states. Each of them may need roads that have yet to be read. */
+const STATES_AT_ONCE = 10;
+/** On a clock that stands still. */
 const MOST_STATES = 50_000;
 
-/** The share of a search that fits into one slice. */
-export function statesPerSlice({ snapshot, memory }: RouteState): number {
-  const sliceMs = snapshot.status === 'active' ? SLICE_MS.driving : SLICE_MS.waiting;
-  return Math.min(MOST_STATES, Math.max(FEWEST_STATES, Math.round(memory.statesPerMs * sliceMs)));
-}
-
-/** Runs one slice. One that left work over has told how fast the searches run. */
-export function runSlice<Result extends { status: string }>(
-  s: RouteState,
+/** Runs a search, some states at a time, until the slice is over or `goesOn` says no. Gives the last result. */
+export function runSlice<Result>(
+  { deps }: Pick<RouteState, 'deps'>,
   run: (states: number) => Result,
+  goesOn: (result: Result) => boolean,
 ): Result {
-  const states = statesPerSlice(s);
-  const startUs = s.deps.nowUs();
-  const result = run(states);
-  const usedMs = Math.max(0.5, (s.deps.nowUs() - startUs) / 1000);
-  if (result.status === 'more') s.memory.statesPerMs = states / usedMs;
-  return result;
+  const endUs = deps.nowUs() + 1000 * SLICE_MS;
+  for (let states = STATES_AT_ONCE; ; states += STATES_AT_ONCE) {
+    const result = run(STATES_AT_ONCE);
+    if (!goesOn(result) || deps.nowUs() >= endUs || states >= MOST_STATES) return result;
+  }
 }

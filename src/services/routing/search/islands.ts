@@ -1,3 +1,4 @@
+import type { Steps } from '../../../nav/search/steps';
 import type { LookAhead, RouteGraph } from './routeGraph';
 import { KeyIndex } from './stateTable';
 
@@ -8,36 +9,39 @@ const ISLAND_EDGES = 3000;
 const mainland = new WeakMap<RouteGraph, KeyIndex>();
 const MAINLAND_EDGES = 50_000;
 
+/** Edges looked at in one step. */
+const EDGES_AT_ONCE = 10;
+
 /**
  * Whether the roads in `edges` are a small network of their own, without any of the roads in `others`. A search from
  * the mainland would look everywhere before it gave up on an island.
  */
-export function isCutOff(
+export function* isCutOff(
   graph: RouteGraph,
   ahead: LookAhead,
   edges: readonly number[],
   others: readonly number[],
-): boolean {
+): Steps<boolean> {
   let known = mainland.get(graph);
   if (!known || known.size > MAINLAND_EDGES) {
     known = new KeyIndex();
     mainland.set(graph, known);
   }
-  const first = grow(ahead, edges.slice(0, 1), known);
+  const first = yield* grow(ahead, edges.slice(0, 1), known);
   if (first.isLarge) {
     for (const edge of first.edges) known.set(edge, 1);
     return false;
   }
-  const island = grow(ahead, edges, known);
+  const island = yield* grow(ahead, edges, known);
   return !island.isLarge && !others.some(edge => island.edges.includes(edge));
 }
 
 /** All edges that hang together with the given ones, or the first few thousand of them. */
-function grow(
+function* grow(
   ahead: LookAhead,
   from: readonly number[],
   known: KeyIndex,
-): { edges: readonly number[]; isLarge: boolean } {
+): Steps<{ edges: readonly number[]; isLarge: boolean }> {
   const found = new KeyIndex(ISLAND_EDGES);
   for (const edge of from) found.set(edge, 1);
   if (from.some(edge => known.get(edge) > 0)) return { edges: from, isLarge: true };
@@ -46,6 +50,7 @@ function grow(
   const edges = [...from, ...from];
   const dirs = edges.map((_, i) => (i < from.length ? 1 : -1));
   for (let i = 0; i < edges.length; i++) {
+    if (i % EDGES_AT_ONCE === EDGES_AT_ONCE - 1) yield;
     for (const { edge, dir } of ahead(edges[i], dirs[i]).ways) {
       if (found.get(edge) > 0) continue;
       if (found.size >= ISLAND_EDGES || known.get(edge) > 0) return { edges, isLarge: true };

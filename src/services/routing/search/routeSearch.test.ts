@@ -239,7 +239,7 @@ describe('a route', () => {
   it('does not exist between separate networks, which costs no search', () => {
     const { graph, frame, place } = drawnRoads(`${blocks}\n\n\n\n\n\n\n\n\n\n\n\n    I-----J`);
     const search = new RouteSearch(graph, frame, place('A'), place('J'));
-    expect(search.run(0)).toMatchObject({ status: 'failed', reason: 'no-route', stats: { states: 0 } });
+    expect(search.run()).toMatchObject({ status: 'failed', reason: 'no-route', stats: { states: 0 } });
   });
 
   it('is the same whether searched at once or in slices', () => {

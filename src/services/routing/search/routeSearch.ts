@@ -4,6 +4,7 @@ import { cos } from '../../../nav/geo/portableMath';
 import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import type { WayOn } from '../../../nav/mapmatch/graph/junction';
 import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
+import type { Steps } from '../../../nav/search/steps';
 import { nowMs } from '../../../platform/clock';
 import type { PlanLeg, RouteFailure, RoutePlan, SearchStats } from '../routePlan';
 import { AvoidFactors } from './avoidFactors';
@@ -79,8 +80,8 @@ interface Goal {
 
 /** No estimate may exceed the true time, by rounding either. */
 const HEURISTIC_FACTOR = 0.995;
-/** Finding the roads at both ends takes about as long as so many states. */
-const PREPARING_STATES = 1000;
+/** What comes before and after the search itself goes in steps, each of which takes about as long as so many states. */
+const STEP_STATES = 10;
 /** A route has left the surroundings of its start after so long. */
 const STARTING_S = 60;
 const HALF_RAD_PER_DEG = Math.PI / 360;
@@ -102,7 +103,9 @@ export class RouteSearch {
   private readonly toStart: FlatDistance;
   private readonly toDestination: FlatDistance;
 
-  private isPrepared = false;
+  private readonly steps = this.search();
+  /** Where `spent` ends the current run. */
+  private until = 0;
   private result: SearchResult | null = null;
   private starts: readonly RoadEnd[] = [];
   private ends: readonly RoadEnd[] = [];
@@ -146,18 +149,23 @@ export class RouteSearch {
     return this.graph.stats?.tileLoads ?? 0;
   }
 
-  /** Spends no more than `budget`, but for the preparation, which the first call does in any case. */
+  /** Spends no more than `budget`, but for its last step. */
   run(budget = Number.POSITIVE_INFINITY): SearchResult {
     if (this.result) return this.result;
     const begun = nowMs();
     try {
-      const until = this.spent + budget;
-      const ended = this.prepare() ?? this.work(until);
-      if (ended) {
-        this.result = ended;
-        this.forget();
-      }
-      return ended ?? { status: 'more', stats: this.stats };
+      this.until = this.spent + budget;
+      do {
+        const before = this.spent;
+        const { done, value } = this.steps.next();
+        if (done) {
+          this.result = value;
+          this.forget();
+          return value;
+        }
+        if (this.spent === before) this.spent += STEP_STATES;
+      } while (this.spent < this.until);
+      return { status: 'more', stats: this.stats };
     } finally {
       this.stats.ms += nowMs() - begun;
       this.stats.tilesRead = this.tileLoads() - this.tilesBefore;
@@ -177,14 +185,26 @@ export class RouteSearch {
     this.startOf = new Map();
   }
 
-  private prepare(): SearchResult | null {
-    if (this.isPrepared) return null;
+  private *search(): Steps<SearchResult> {
+    const failure = yield* this.prepare();
+    if (failure) return failure;
+    for (;;) {
+      const end = this.work();
+      if (end && 'status' in end) return end;
+      if (end) return { status: 'done', plan: yield* this.planTo(end), stats: this.stats };
+      yield;
+    }
+  }
+
+  /** Finds the roads at both ends. A failure ends the search. */
+  private *prepare(): Steps<SearchResult | null> {
     const { graph, frame, from, to, costs } = this;
-    this.spent += PREPARING_STATES;
     this.ends = destinationEnds(graph, frame, to);
     if (this.ends.length === 0) return this.failed('no-road-at-destination');
+    yield;
     this.starts = startEnds(graph, frame, from, costs);
     if (this.starts.length === 0) return this.failed('no-road-at-start');
+    yield;
 
     this.lateM = lateTurnM(from, this.starts.filter(({ extraS }) => extraS === 0).length === 1);
 
@@ -198,11 +218,11 @@ export class RouteSearch {
     this.begin();
     if (this.open.size === 0) return this.failed('no-road-at-start');
     const [starts, ends] = [this.starts, this.ends].map(roads => roads.map(({ near }) => near.edge.id));
-    if (isCutOff(graph, this.ahead, starts, ends) || isCutOff(graph, this.ahead, ends, starts)) {
-      return this.failed('no-route');
-    }
-    this.isPrepared = true;
-    return null;
+    yield;
+    const isApart =
+      (yield* isCutOff(graph, this.ahead, starts, ends)) ||
+      (yield* isCutOff(graph, this.ahead, ends, starts));
+    return isApart ? this.failed('no-route') : null;
   }
 
   private begin(): void {
@@ -210,8 +230,9 @@ export class RouteSearch {
     for (const start of this.starts) this.offerStart(start);
   }
 
-  private work(until: number): SearchResult | null {
-    const { stats, options } = this;
+  /** The best way there, or a failure; null when the budget is spent. */
+  private work(): Goal | SearchResult | null {
+    const { stats, options, until } = this;
     while (this.spent < until) {
       this.spent++;
       const row = this.open.pop();
@@ -221,7 +242,7 @@ export class RouteSearch {
         this.begin();
         continue;
       }
-      if (row < 0) return { status: 'done', plan: this.planTo(this.goals[-1 - row]), stats };
+      if (row < 0) return this.goals[-1 - row];
       if (this.states.closed[row]) continue;
       this.states.closed[row] = 1;
       if (++stats.states > options.maxStates) return this.failed('too-far');
@@ -379,13 +400,15 @@ export class RouteSearch {
     return metres > 0 ? metres * this.secondsPerM * this.weight : 0;
   }
 
-  private planTo(goal: Goal): RoutePlan {
+  private *planTo(goal: Goal): Steps<RoutePlan> {
     const { end, dir } = goal;
     const { graph, costs, avoid, from } = this;
     const legs: PlanLeg[] = [{ edge: end.near.edge.id, dir, fromM: goal.fromM, toM: end.near.alongM }];
     let start = goal.start;
     let lateS = 0;
     for (let row = goal.parent; row >= 0; row = this.states.parent[row]) {
+      // Each road may have to be read.
+      yield;
       const key = this.states.keys[row];
       const edge = this.graph.edge(Math.floor(key / 2));
       const legDir = key % 2 === 0 ? 1 : -1;

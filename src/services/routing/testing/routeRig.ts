@@ -17,6 +17,10 @@ const START_MS = Date.UTC(2024, 5, 1, 12);
 /** A car that drives about with a route service, on a clock of its own. */
 export class RouteRig {
   nowMs = START_MS;
+  /** What each look into the road graph's file takes. */
+  readMs = 0;
+  /** The longest that the page was held up. */
+  longestTurnMs = 0;
   readonly notes: string[] = [];
   readonly rows: RouteRow[] = [];
   readonly progress: RouteProgressRow[] = [];
@@ -83,6 +87,7 @@ export class RouteRig {
     const file = memorySource(this.graphFile);
     const read = (offset: number, length: number) => {
       if (this.areRoadsBroken) throw new Error(`short read at ${offset}`);
+      this.nowMs += this.readMs;
       return file.read(offset, length);
     };
     this.graph = new TiledRoadGraph({ ...file, size: file.size, read }, new LocalFrame({ lat: 0, lon: 0 }));
@@ -101,9 +106,11 @@ export class RouteRig {
       if (!due) break;
       this.waiting.splice(this.waiting.indexOf(due), 1);
       this.nowMs = Math.max(this.nowMs, due.atMs);
+      const begunMs = this.nowMs;
       due.run();
+      this.longestTurnMs = Math.max(this.longestTurnMs, this.nowMs - begunMs);
     }
-    this.nowMs = untilMs;
+    this.nowMs = Math.max(this.nowMs, untilMs);
   }
 
   /** Makes every read of the road graph fail, or not any more. */
