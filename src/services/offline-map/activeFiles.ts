@@ -27,6 +27,13 @@ export function activeGraphFile(installed: InstalledMaps): ActiveFile | null {
   return activeFile(installed.active, record?.graph, graphName);
 }
 
+/** The key of `activeGraphFile`, without a look at the disk. */
+export function activeGraphKey(installed: InstalledMaps): string | null {
+  const { active } = installed;
+  const graph = installedRegion(installed, active)?.graph;
+  return active !== null && graph ? releaseKey(active, graph) : null;
+}
+
 export function activeSearchFile(installed: InstalledMaps): ActiveFile | null {
   const record = installedRegion(installed, installed.active);
   return activeFile(installed.active, record?.search, searchName);
@@ -39,7 +46,11 @@ function activeFile(
 ): ActiveFile | null {
   if (region === null || !entry) return null;
   const file = packFile(nameOf(region));
-  return files.exists(file) ? { region, file, md5: entry.md5, key: `${region}:${entry.md5}` } : null;
+  return files.exists(file) ? { region, file, md5: entry.md5, key: releaseKey(region, entry) } : null;
+}
+
+function releaseKey(region: string, { md5 }: InstalledFile): string {
+  return `${region}:${md5}`;
 }
 
 /** The map style as the pack brings it, with the addresses of its files filled in. Throws when it is damaged. */

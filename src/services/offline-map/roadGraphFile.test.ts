@@ -38,7 +38,7 @@ it('keeps one graph open and follows the active release', () => {
   expect(first).toMatchObject({ key: 'odesa:a', file: { centre: { lat: 48, lon: 31 } } });
   expect(first.graph.frame.origin).toEqual({ lat: 48, lon: 31 });
   opened();
-  expect(activeRoadGraph.current()).toBe(first);
+  expect([activeRoadGraph.current(), activeRoadGraph.currentKey()]).toEqual([first, first.key]);
   expect(opened()).toBe(0);
 
   release('b', drawnGraph('A---B---C').bytes);

@@ -4,7 +4,7 @@ import { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
 import type { Unsubscribe } from '../../platform/emitter';
 import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
-import { type ActiveFile, activeGraphFile } from './activeFiles';
+import { type ActiveFile, activeGraphFile, activeGraphKey } from './activeFiles';
 import type { BrokenFiles } from './brokenFiles';
 import { HeldRelease } from './heldRelease';
 import { type InstalledMaps, type InstalledRegion, installedRegion } from './installedMaps';
@@ -57,6 +57,9 @@ export class ActiveRoadGraph {
       return open;
     });
   };
+
+  /** The key of the graph to be had now. Cheap: whoever holds a graph may ask at any time whether it is still that one. */
+  readonly currentKey = (): string | null => activeGraphKey(this.packs.getMapPacks().installed);
 
   /** After each report `current` may give another graph. */
   readonly subscribe = (listener: () => void): Unsubscribe => this.packs.subscribeMapPacks(listener);

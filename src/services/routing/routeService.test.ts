@@ -247,7 +247,7 @@ describe('a route', () => {
 
   it.each<[string, (rig: RouteRig) => void, string, object]>([
     ['no position', rig => rig.hide(), 'cancelled', { failure: 'no-position' }],
-    ['no map', rig => rig.removeMap(), 'cancelled', { failure: 'no-road-graph' }],
+    ['no map', rig => rig.useMap(null), 'cancelled', { failure: 'no-road-graph' }],
     [
       'a stop outside the map',
       rig => rig.routes.start(at.I, { stops: [{ key: 'far', lat: 48, lon: 30 }] }),
@@ -291,6 +291,28 @@ describe('a route', () => {
     rig.driveRoute({ isOver: () => rig.snapshot?.stops.length === 0 });
     rig.drive(path('HG'));
     expect(rig.snapshot?.destination.name).toBe('home');
+  });
+
+  it('takes the open roads over from the one before, while their map is in use', () => {
+    const rig = onTheWay('I');
+    const lead = (map: string | null) => {
+      rig.useMap(map);
+      // A finger that taps twice.
+      rig.routes.start(at.D);
+      rig.routes.start(at.D);
+      rig.wait();
+      return rig.graphs.map(({ key, isOpen }) => (isOpen ? key : `${key} closed`));
+    };
+    expect(lead('town:1')).toEqual(['town:1']);
+    expect(lead('town:2')).toEqual(['town:1 closed', 'town:2']);
+    expect(lead(null)).toEqual(['town:1 closed', 'town:2 closed']);
+    expect(rig.snapshot).toMatchObject({ status: 'failed', failure: 'no-road-graph' });
+
+    expect(lead('town:2').at(-1)).toBe('town:2');
+    rig.routes.start(at.I);
+    rig.routes.stop();
+    rig.wait();
+    expect(rig.graphs.filter(({ isOpen }) => isOpen)).toEqual([]);
   });
 
   it('leaves the page to others while it is searched for, however long the roads take to be read', () => {

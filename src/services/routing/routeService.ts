@@ -4,13 +4,14 @@ import { nextTurn } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
 import { takeAlternative } from './routeService/alternatives';
 import { endRoute, wasLeftAt } from './routeService/ending';
-import { follow, plan } from './routeService/following';
+import { follow, planSoon } from './routeService/following';
 import { clearEstimates, closeAlong, estimateDetours, findAlong } from './routeService/placesAhead';
 import { logPlan } from './routeService/routeRows';
+import { takeRoads } from './routeService/routerRoads';
 import type { RouteServiceDeps } from './routeService/routeServiceDeps';
 import { newRouteState, type RouterMemory, type RouteState, withKey } from './routeService/routeState';
 import { coordinates, label } from './routeService/routeTexts';
-import { forgetRoute, readSavedRoute, saveRoute } from './routeService/savedRoute';
+import { forgetRoute, readSavedRoute } from './routeService/savedRoute';
 import {
   addStop,
   backToPassed,
@@ -73,6 +74,7 @@ export class RouteService {
     destination: RouteDestination,
     { stops = [], resumed = false }: { stops?: readonly NewRouteStop[]; resumed?: boolean } = {},
   ): void {
+    const roads = this.state && takeRoads(this.state);
     this.stop(false);
     const { deps, memory } = this;
     const state = newRouteState({
@@ -91,13 +93,13 @@ export class RouteService {
         replanning: false,
       },
     });
+    state.roads = roads;
     this.state = state;
-    saveRoute(state);
     deps.note(startText(state.snapshot, resumed));
     this.changes.emit();
     if (state.ended) return;
     state.unsubscribe = deps.position.subscribe(() => follow(state));
-    plan(state, 'new');
+    planSoon(state);
   }
 
   /** Ends the route. With `clear` it is not resumed after a restart either. */

@@ -265,6 +265,7 @@ function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteS
     store: kvStore,
     note: recorder.note,
     openGraph: () => openActiveRoadGraph(ROUTER_CACHE_TILES),
+    graphKey: activeRoadGraph.currentKey,
     places: activeSearchIndex,
     defer: (run, ms) => deferTurn(() => jsLongTasks.label('route slice', run), ms),
     onRoute(plan, key) {

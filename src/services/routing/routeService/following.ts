@@ -42,6 +42,16 @@ interface PlanAhead extends PlanRequest {
   ownWay: boolean;
 }
 
+/** Plans a new route once the page has shown that there is one: saving it and opening the roads take their time. */
+export function planSoon(s: RouteState): void {
+  const begin = () => {
+    s.planning = null;
+    saveRoute(s);
+    plan(s, 'new');
+  };
+  s.planning = { cancel: s.deps.defer(begin, 0) };
+}
+
 /** Plans the trip from where the car is. The plan so far stays until the new one is there. */
 export function plan(s: RouteState, reason: Exclude<PlanReason, 'alternative'>): void {
   const position = s.deps.position.getSnapshot();

@@ -11,7 +11,7 @@ import type {
 import type { ShownPosition } from '../../position/shownPosition';
 import type { RoutePlan } from '../routePlan';
 
-/** The router's own road graph, open for as long as there is a route. */
+/** The router's own road graph, open for as long as there is a route. The next route takes it over. */
 export interface RouterGraph {
   /** Names one release of one region's graph. */
   key: string;
@@ -23,6 +23,8 @@ export interface RouteServiceDeps {
   position: { getSnapshot(): ShownPosition | null; subscribe(listener: () => void): () => void };
   /** Null without a road graph: the next plan asks again. */
   openGraph(): RouterGraph | null;
+  /** The key of the graph that `openGraph` would give now: another map may be in use, or none. Without it they stay the same. */
+  graphKey?(): string | null;
   /** The places of the active region. Asked each time, never kept. */
   places?(): Pick<SearchIndex, 'hasPlaces' | 'placesIn'> | null;
   /** Where the route outlives the app. */

@@ -11,8 +11,9 @@ export const ROUTER_IDLE_TILES = 32;
 /** Plane geometry is true only near the origin of its frame. */
 const FRAME_REACH_M = 30_000;
 
-/** Opens the road graph unless it is open. */
+/** Opens the road graph unless it is open. A new route takes no graph over that is out of use by now. */
 export function openRoads(s: RouteState, position: LatLon): RouteState['roads'] {
+  if (!s.route && isOutOfUse(s)) closeRoads(s);
   if (!s.roads) {
     const router = s.deps.openGraph();
     if (!router) return null;
@@ -21,6 +22,18 @@ export function openRoads(s: RouteState, position: LatLon): RouteState['roads'] 
     s.roads = { key: router.key, graph: router.graph, frame, close: () => router.close() };
   }
   return s.roads;
+}
+
+/** Another map is in use since the graph was opened, or none. */
+function isOutOfUse({ roads, deps }: RouteState): boolean {
+  return roads !== null && deps.graphKey !== undefined && deps.graphKey() !== roads.key;
+}
+
+/** Takes the open graph from a route that is about to end: opening a file anew would hold up the page. */
+export function takeRoads(s: RouteState): RouteState['roads'] {
+  const { roads } = s;
+  s.roads = null;
+  return roads;
 }
 
 export function closeRoads(s: RouteState): void {

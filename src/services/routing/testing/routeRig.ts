@@ -8,7 +8,7 @@ import type { KvStore } from '../../../platform/kvStore';
 import type { RouteProgressRow, RouteRow } from '../../../triplog/rows';
 import type { ShownPosition } from '../../position/shownPosition';
 import { RouteService } from '../routeService';
-import type { RouteServiceDeps } from '../routeService/routeServiceDeps';
+import type { RouterGraph, RouteServiceDeps } from '../routeService/routeServiceDeps';
 import type { RouteSnapshot } from '../routeSnapshot';
 
 /** A Saturday: no rush hour. */
@@ -26,7 +26,10 @@ export class RouteRig {
   readonly progress: RouteProgressRow[] = [];
   readonly saved = new Map<string, string>();
   places: IndexPlace[] = [];
-  private hasMap = true;
+  /** Every road graph that was opened. */
+  readonly graphs: { key: string; isOpen: boolean }[] = [];
+  private map: string | null = 'town:1';
+  private clockOffMs = 0;
   private areRoadsBroken = false;
   private graph: TiledRoadGraph | null = null;
   routes: RouteService;
@@ -54,7 +57,8 @@ export class RouteRig {
     };
     return {
       position: { getSnapshot: () => this.position, subscribe: listener => this.moved.on(listener) },
-      openGraph: () => (this.hasMap ? { key: 'town:1', graph: this.openGraph(), close() {} } : null),
+      openGraph: () => this.openRoads(),
+      graphKey: () => this.map,
       places: () => ({
         hasPlaces: true,
         placesIn: (box, categories) =>
@@ -79,7 +83,21 @@ export class RouteRig {
         progress: row => progress.push(row),
       },
       nowUs: () => this.nowMs * 1000,
-      now: () => this.nowMs,
+      now: () => this.nowMs + this.clockOffMs,
+    };
+  }
+
+  private openRoads(): RouterGraph | null {
+    const { map: key } = this;
+    if (key === null) return null;
+    const entry = { key, isOpen: true };
+    this.graphs.push(entry);
+    return {
+      key,
+      graph: this.openGraph(),
+      close() {
+        entry.isOpen = false;
+      },
     };
   }
 
@@ -124,8 +142,14 @@ export class RouteRig {
     this.position = null;
   }
 
-  removeMap(): void {
-    this.hasMap = false;
+  /** Another release of the map, or none. */
+  useMap(key: string | null): void {
+    this.map = key;
+  }
+
+  /** Puts the phone's clock forward while all else goes on. */
+  setClock(forwardMs: number): void {
+    this.clockOffMs = forwardMs;
   }
 
   /** Shows the car somewhere, and lets everything that this sets off come to its end. */
