@@ -1,7 +1,7 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { NewRouteStop, RouteSnapshot } from '../routing/routeSnapshot';
 import { heldRoute, holdRouteForGuide } from './routeWithoutAdapter';
-import { addStopWithUndo, offerRouteUndo, tripUndo } from './tripUndo';
+import { addStopWithUndo, offerRouteUndo, TRIP_UNDO_MS, tripUndo } from './tripUndo';
 
 const HERE = { lat: 46.48, lon: 30.72 };
 let told: unknown[] = [];
@@ -33,6 +33,18 @@ test('only the last stop can be taken back, and a refused one leaves it so', () 
     ['add', stopKey],
     ['remove', stopKey],
   ]);
+});
+
+test('nothing is left to take back after a sleep of the phone', () => {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(0);
+  addStopWithUndo(routes, HERE);
+  clock.mockReturnValue(TRIP_UNDO_MS - 1);
+  tripUndo.wake();
+  expect(tripUndo.getSnapshot()).not.toBeNull();
+  clock.mockReturnValue(13 * 3_600_000);
+  tripUndo.wake();
+  expect(tripUndo.getSnapshot()).toBeNull();
+  clock.mockRestore();
 });
 
 test('a replaced route comes back with its stops, in place of a destination that waits', () => {

@@ -19,6 +19,7 @@ export interface TripUndoOffer {
 
 const current = observable<TripUndoOffer | null>(null);
 let lastId = 0;
+let offeredAt = 0;
 
 /** The last change alone can be taken back. */
 export const tripUndo = {
@@ -26,12 +27,17 @@ export const tripUndo = {
   subscribe: current.subscribe,
   offer(change: Omit<TripUndoOffer, 'id'>): void {
     lastId += 1;
+    offeredAt = Date.now();
     current.set({ id: lastId, ...change });
   },
   take(): void {
     const offer = current.get();
     current.set(null);
     offer?.undo();
+  },
+  /** To be told when the app is back on the screen. No timer runs while the phone sleeps. */
+  wake(): void {
+    if (Date.now() - offeredAt >= TRIP_UNDO_MS) current.set(null);
   },
   /** Without an id whatever is on offer; the end of an older offer leaves a newer one alone. */
   clear(id?: number): void {

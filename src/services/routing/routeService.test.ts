@@ -355,6 +355,21 @@ describe('a saved route', () => {
     expect(JSON.parse(rig.saved.get('route.active')!).destination.name).toBe('I');
   });
 
+  it.each<[string, (rig: RouteRig) => void, boolean]>([
+    ['is over when the app wakes after 12 hours', rig => rig.wait(12 * 3600), false],
+    ['goes on after a shorter sleep', rig => rig.wait(11.9 * 3600), true],
+    ['goes on when a wrong clock is put right', rig => rig.setClock(13 * HOUR_MS), true],
+  ])('%s', (_, sleep, goesOn) => {
+    const wakeBy = [(rig: RouteRig) => rig.routes.wake(), (rig: RouteRig) => rig.show(at.F)];
+    for (const wake of wakeBy) {
+      const rig = onTheWay('I');
+      rig.show(at.E);
+      sleep(rig);
+      wake(rig);
+      expect([rig.snapshot !== null, rig.saved.get('route.active') !== 'null']).toEqual([goesOn, goesOn]);
+    }
+  });
+
   it('waits for the first position, unless the driver decides otherwise', () => {
     const restarted = () => {
       const rig = onTheWay('I');

@@ -3,7 +3,7 @@ import type { PlaceCategory } from '../../nav/search/searchFormat';
 import { nextTurn } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
 import { takeAlternative } from './routeService/alternatives';
-import { endRoute, wasLeftAt } from './routeService/ending';
+import { endIfSleptOver, endRoute, wasLeftAt } from './routeService/ending';
 import { follow, planSoon } from './routeService/following';
 import { clearEstimates, closeAlong, estimateDetours, findAlong } from './routeService/placesAhead';
 import { logPlan } from './routeService/routeRows';
@@ -67,6 +67,11 @@ export class RouteService {
       return true;
     };
     if (!go()) this.stopWaiting = position.subscribe(go);
+  }
+
+  /** To be told when the app is back on the screen: the first position may be long in coming. */
+  wake(): void {
+    this.with(endIfSleptOver);
   }
 
   /** Leads to the destination, in place of any route there was. */

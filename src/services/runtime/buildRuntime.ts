@@ -20,6 +20,7 @@ import { SensorService } from '../../vehicle/sensors/service';
 import { LocationSession } from '../background/locationSession';
 import { TripService } from '../background/tripService';
 import { AppHealth } from '../health/appHealth';
+import { tripUndo } from '../navigation/tripUndo';
 import {
   activeCameras,
   activeRoadGraph,
@@ -282,6 +283,11 @@ function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteS
     },
   });
   routes.resume();
+  onAppState(state => {
+    if (state !== 'active') return;
+    routes.wake();
+    tripUndo.wake();
+  });
   return routes;
 }
 

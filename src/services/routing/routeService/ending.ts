@@ -8,7 +8,7 @@ import { cancelPlan } from './planSearch';
 import { closeRoads } from './routerRoads';
 import { drivenM, type RouteState } from './routeState';
 import { km } from './routeTexts';
-import { forgetRoute, type SavedRoute } from './savedRoute';
+import { forgetRoute, isFresh, type SavedRoute } from './savedRoute';
 
 /** An arrived route stays on the screen for this long. */
 const ARRIVED_MS = 60_000;
@@ -16,6 +16,9 @@ const ARRIVED_MS = 60_000;
 /** Who has stood for so long this near to the destination found no nearer place to park. */
 const PARKED_MS = 600_000;
 const PARKED_WITHIN_M = 150;
+
+/** An app that is awake hears of the position all the time. The monotonic clock may stand while the phone sleeps. */
+const ASLEEP_US = 60e6;
 
 /** Whether the car is parked at the end of its route, though a few houses away. */
 export function isParkedAtEnd(s: RouteState, position: ShownPosition): boolean {
@@ -36,6 +39,16 @@ export function wasLeftAt(
 ): boolean {
   const isNear = haversineM(position, place) <= PARKED_WITHIN_M;
   return isNear && isStanding(position) && nowMs - savedAt >= PARKED_MS;
+}
+
+/**
+ * Ends a route that the phone has slept over with the app open, as a restart would. The clock alone doesn't tell: it may have
+ * been wrong until now.
+ */
+export function endIfSleptOver(s: RouteState): void {
+  const { deps, savedAt, heardUs } = s;
+  const hasSlept = deps.nowUs() - heardUs >= ASLEEP_US;
+  if (hasSlept && !isFresh(savedAt, deps.now())) endRoute(s, true);
 }
 
 /** Ends the route. With `clear` it is not resumed after a restart of the app either. */

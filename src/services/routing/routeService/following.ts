@@ -15,7 +15,7 @@ import {
   takenAlternative,
 } from './alternatives';
 import { isReliable, startFrom } from './carPosition';
-import { arrive, endRoute, isParkedAtEnd, leaveArrival } from './ending';
+import { arrive, endIfSleptOver, endRoute, isParkedAtEnd, leaveArrival } from './ending';
 import { refreshAlong } from './placesAhead';
 import { cancelPlan, type Failed, type Found, type PlanRequest, refusalOf, searchPlan } from './planSearch';
 import { logFailure, logPlan, logProgress, NO_WORK, noteState } from './routeRows';
@@ -192,6 +192,9 @@ function fail(s: RouteState, request: PlanRequest, { word, at, work = NO_WORK }:
 
 /** Takes the car's position as it is now: moves the guidance on, and plans anew when the car has left the route. */
 export function follow(s: RouteState): void {
+  endIfSleptOver(s);
+  if (s.ended) return;
+  s.heardUs = s.deps.nowUs();
   const position = s.deps.position.getSnapshot();
   s.origin.moved(position);
   if (!position) return;

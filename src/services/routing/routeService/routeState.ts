@@ -83,6 +83,8 @@ export interface RouteState {
   cancelArrival: (() => void) | null;
   /** When the route was last saved for the next run of the app. */
   savedAt: number;
+  /** When there was last news of the position, on the monotonic clock. */
+  heardUs: number;
 
   readonly tracking: {
     /** Keys of the plan's stops that were reached or passed. */
@@ -123,6 +125,7 @@ export function newRouteState(
     noted: null,
     cancelArrival: null,
     savedAt: Number.NEGATIVE_INFINITY,
+    heardUs: given.deps.nowUs(),
     tracking: { handled: new Set(), closest: null, held: null },
     alternatives: { others: [], search: null, searchedAtM: null },
     listed: null,

@@ -53,12 +53,17 @@ function write(store: KvStore | undefined, saved: SavedRoute | null): void {
   }
 }
 
+/** Whether a route that was last followed then is worth going on with. */
+export function isFresh(savedAt: number, nowMs: number): boolean {
+  return nowMs - savedAt < FRESH_MS;
+}
+
 /** The route that the last run of the app left behind, while it is worth going on with. */
 export function readSavedRoute(store: KvStore | undefined, nowMs: number): SavedRoute | null {
   const saved = store?.getJson<Partial<SavedRoute>>(KEY);
   const destination = mended(saved?.destination, DESTINATION);
   const savedAt = saved?.savedAt ?? Number.NEGATIVE_INFINITY;
-  if (!destination || !(nowMs - savedAt < FRESH_MS)) return null;
+  if (!destination || !isFresh(savedAt, nowMs)) return null;
   const stops = Array.isArray(saved?.stops) ? saved.stops.flatMap(stop => mended(stop, STOP) ?? []) : [];
   return { destination, stops, savedAt };
 }
