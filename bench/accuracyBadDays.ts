@@ -161,6 +161,7 @@ export const BAD_DAYS = {
     return { ...day, drive: { ...day.drive, legs } };
   },
   'jumped 1 km aside': seed => aside(seed),
+  'jumped 300 m aside': seed => aside(seed, 300),
   'hopping about within 2 km': seed => hopping(seed),
   'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
   'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),

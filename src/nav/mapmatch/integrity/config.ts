@@ -121,6 +121,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
    */
   returnedM: 400,
   returnedMps: 2,
+  /** Once the fixes before a jump have driven on like the phone for so long, the phone must have felt that those after it return. */
+  longAgreedS: 100,
   /** Fixes of which no more lie on roads have left them. */
   offRoadShare: 0.5,
   /** Of which so many do are seldom false, whatever a phone feels that may lie loose. */

@@ -13,11 +13,25 @@ export interface Felt {
   drivenS: number;
   /** For how long it has lain still by now. */
   stillForS: number;
+  /** Absent in a phone that feels no motion. */
+  unfelt?: UnfeltPushes;
 }
 
 export interface Velocity {
   e: number;
   n: number;
+}
+
+/** A velocity that the fixes took on at some time, and of which the phone felt nothing; m/s. */
+export interface Push extends Velocity {
+  tUs: number;
+}
+
+export interface UnfeltPushes {
+  /** Oldest first. */
+  pushes: readonly Push[];
+  /** The latest time with enough fixes on both sides: mostly no push at all, but errors. Null while nobody can tell. */
+  latest: Push | null;
 }
 
 /** A satellite fix beside what the phone had felt by then. */

@@ -151,7 +151,7 @@ export class GnssIntegrity {
     const { phone, trust } = this;
     const { roadShare = null } = known;
     if (!felt || !phone.proves({ jumped, roadShare, trustedForM: trust.forM })) return null;
-    phone.forget();
+    phone.proven();
     trust.proven(seen);
     return { detail: `moved like the phone for ${Math.round(phone.provenS)} s`, verified: true };
   }

@@ -2,10 +2,11 @@ import { haversineM } from '../../geo/geodesy';
 import { clamp } from '../../geo/portableMath';
 import type { IntegrityConfig } from './config';
 import type { Case, Objection } from './evidence';
-import type { FeltFix } from './feltFix';
+import { type FeltFix, type Velocity, velocityOf } from './feltFix';
 import type { RoadBeside } from './leftRoad';
 import { PhoneTrial } from './phoneTrial';
 import type { SeenFix } from './seenFix';
+import { WayBack } from './wayBack';
 
 /** How refused fixes came, and where they lie. */
 interface RefusedStream {
@@ -24,8 +25,13 @@ export class PhoneWord {
   private agreedS = 0;
   /** When they last turned or stood as it did. */
   private vouchedUs = Number.POSITIVE_INFINITY;
-  /** The fixes before the latest jump may have been led aside slowly, so that the ones after it are the true ones that return. */
-  private mayReturn = false;
+  /** The fixes before the latest jump lay no farther aside than a slow drag may have led them. */
+  private isNearJump = false;
+  private readonly wayBack = new WayBack();
+  /** As the latest fix tells it. */
+  private moving: Velocity = { e: 0, n: 0 };
+  /** When the first fix was believed. */
+  private firstUs = Number.POSITIVE_INFINITY;
   /** Share of the ones before that lay on roads; null where there is no map. */
   private leftRoadShare: number | null = null;
 
@@ -48,6 +54,8 @@ export class PhoneWord {
 
   note(fix: FeltFix, road?: RoadBeside | null): void {
     this.trial.note(fix, road);
+    this.moving = velocityOf(fix);
+    this.wayBack.note(fix.tUs, fix.felt.unfelt);
   }
 
   /** Whether the fix begins another stream than the ones before. */
@@ -77,15 +85,23 @@ export class PhoneWord {
     this.agreedS = 0;
   }
 
+  /** Refused fixes are believed from now on. */
+  proven(): void {
+    this.forget();
+    this.wayBack.proven();
+  }
+
   believed(tUs: number): void {
     this.agreedS += this.trial.agreedNowS;
     if (this.trial.vouches || this.vouchedUs > tUs) this.vouchedUs = tUs;
+    this.firstUs = Math.min(this.firstUs, tUs);
   }
 
   jumped(from: SeenFix, to: SeenFix, leftRoadShare: number | null): void {
     const { returnedM, returnedMps } = this.config;
     const slippedM = returnedM + (returnedMps * (from.tUs - this.vouchedUs)) / 1_000_000;
-    this.mayReturn = haversineM(from, to) <= slippedM;
+    this.isNearJump = haversineM(from, to) <= slippedM;
+    this.wayBack.jumped(from, to, { moving: this.moving, sinceUs: this.firstUs });
     this.leftRoadShare = leftRoadShare;
   }
 
@@ -107,6 +123,13 @@ export class PhoneWord {
   private vouchedForS(trustedForM: number): number {
     const { vouchedS, vouchedM } = this.config;
     return this.agreedS + (vouchedS * trustedForM) / vouchedM;
+  }
+
+  /** The fixes before the latest jump may have been led aside slowly, so that the ones after it are the true ones that return. */
+  private get mayReturn(): boolean {
+    const { word } = this.wayBack;
+    const isLittleKnown = this.agreedS < this.config.longAgreedS;
+    return word === 'returned' || (this.isNearJump && (word === 'unknown' || isLittleKnown));
   }
 
   /** Where there is a map, false fixes have left the roads and true ones return to them. */

@@ -1,13 +1,5 @@
-import { hypot } from '../../geo/portableMath';
 import type { VerdictWord } from '../integrity/judge';
-
-/** Two jumps that differ by no more undo each other: the errors of four fixes. */
-const SAME_JUMP_M = 60;
-
-interface Offset {
-  e: number;
-  n: number;
-}
+import { type Offset, undoes } from '../integrity/wayBack';
 
 /**
  * Fixes that jump aside and then move like the car are believed in the end. When they jump back by as much, the ones between the
@@ -24,7 +16,7 @@ export class BelievedJump {
     if (verdict === 'ok') this.latest = null;
     if (verdict !== 'jump') return false;
     const { believed } = this;
-    const undone = believed !== null && hypot(offset.e + believed.e, offset.n + believed.n) <= SAME_JUMP_M;
+    const undone = believed !== null && undoes(offset, believed);
     this.latest = undone ? null : offset;
     if (undone) this.believed = null;
     return undone;

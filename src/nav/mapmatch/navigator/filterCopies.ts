@@ -1,10 +1,10 @@
 import type { DrEkf } from '../ekf';
 import type { NavSpeed } from '../inputs';
+import type { Push } from '../integrity/feltFix';
 import { CopyRecord, DEFAULT_COPY_RECORD } from './copyRecord';
 import { DEFAULT_COPY, FilterCopy, type FirstFix, type LateFix } from './filterCopy';
 import { SteadyFilter } from './steadyFilter';
 import type { Step } from './step';
-import type { Push } from './unfeltPush';
 
 /** Settings of the test whether the fixes slip away from the car. */
 export const DEFAULT_COPIES = {

@@ -1,9 +1,9 @@
 import { wrapAngle } from '../../geo/angle';
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
 import { type DrEkf, IX } from '../ekf';
+import type { Push } from '../integrity/feltFix';
 import { type Deflation, NOTHING_PROVEN } from './copyRecord';
 import type { SpeedScales } from './speedScales';
-import type { Push } from './unfeltPush';
 
 /** The last fix that the filter took before it was copied. */
 export interface FirstFix {

@@ -69,6 +69,7 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
       gyroChanges: s.gyroRest.changes,
       drivenS: s.felt.totals.drivenS,
       stillForS: s.felt.stillForS(fix.tUs),
+      unfelt: s.feltVelocity.epoch > 0 ? s.unfeltPush : undefined,
     },
     track: track.isBroken ? null : { e: e + s.fixLag.trackE, n: n + s.fixLag.trackN, epoch: track.epoch },
     speedScale: s.filter?.ekf.params().ks,

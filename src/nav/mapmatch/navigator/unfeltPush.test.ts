@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
+import type { Push } from '../integrity/feltFix';
 import { FeltVelocity } from './feltVelocity';
-import { type Push, UnfeltPush } from './unfeltPush';
+import { UnfeltPush } from './unfeltPush';
 
 const HZ = 100;
 const SLIDES_S = 90;

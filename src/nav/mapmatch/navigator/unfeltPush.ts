@@ -1,12 +1,6 @@
 import { hypot } from '../../geo/portableMath';
+import type { Push, UnfeltPushes } from '../integrity/feltFix';
 import type { FeltVelocity, LevelVelocity } from './feltVelocity';
-
-/** A velocity that the fixes took on at some time, and of which the phone felt nothing; m/s. */
-export interface Push {
-  tUs: number;
-  e: number;
-  n: number;
-}
 
 /** The velocity of a fix, and what the phone had felt by then: one value for each lag that the fix may have. */
 interface Told {
@@ -30,7 +24,9 @@ const USUAL_FIXES = 100;
 /** A small error of the frame's direction looks like a push when a car brakes from full speed or turns round. */
 const MOST_CHANGE_MPS = 20;
 /** By then the fixes have been led aside so far that it shows. */
-const KEPT_US = 85_000_000;
+const RECENT_US = 85_000_000;
+/** What led them aside and holds them there may let go of them so much later. */
+const KEPT_US = 900_000_000;
 
 /** Changes within so many fixes tell how the phone's frame lies to north; they are forgotten after so many others. */
 const CHANGE_FIXES = 4;
@@ -43,9 +39,9 @@ const REMEMBERED_FIXES = 100;
 const WEIGHTS = pushWeights();
 
 /** Finds the moments in which fixes may have begun to leave the car: their velocity changes, and the phone feels no push. */
-export class UnfeltPush {
-  /** Oldest first. */
+export class UnfeltPush implements UnfeltPushes {
   pushes: readonly Push[] = [];
+  latest: Push | null = null;
   private recent: readonly Told[] = [];
   private epoch = 0;
   private frames = LAGS_S.map(() => new Frame());
@@ -71,12 +67,15 @@ export class UnfeltPush {
     this.pushes = this.pushes.filter(push => tUs - push.tUs <= KEPT_US);
     const changes = this.recent.map(old => hypot(e - old.e, n - old.n));
     const isSteady = Math.max(...changes) <= MOST_CHANGE_MPS;
-    if (this.recent.length === 2 * SIDE && isSteady) this.keep(this.pushAmong(this.recent));
+    this.latest = this.recent.length === 2 * SIDE && isSteady ? this.pushAmong(this.recent) : null;
+    if (this.latest) this.keep(this.latest);
   }
 
-  /** None where there were several: then it is the phone that feels badly, or the road that is rough. */
+  /** None where there were several lately: then it is the phone that feels badly, or the road that is rough. */
   get sure(): readonly Push[] {
-    return this.pushes.length === 1 ? this.pushes : [];
+    const nowUs = this.recent.at(-1)?.tUs ?? 0;
+    const recent = this.pushes.filter(({ tUs }) => nowUs - tUs <= RECENT_US);
+    return recent.length === 1 ? recent : [];
   }
 
   /** Of pushes close to each other the largest is the one. */

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { type DriveOptions, truePoseAt } from '../../nav/mapmatch/sim/drive';
+import { createCarRig } from './testing/carRig';
+import { drive } from './testing/town';
+
+/** Drives without an adapter. Like a browser, the phone tells no errors of its speeds and courses. */
+function trustOn(leap: { awayM: number; fromS: number; toS: number }, standS: number): string[] {
+  const options: DriveOptions = {
+    car: { speed: 'none' },
+    legs: [
+      { toM: 0, thenStandS: standS },
+      { toM: 3000, thenStandS: 3 },
+    ],
+    satellites: { interference: [{ kind: 'reflected', headingRad: 0.6, ...leap }] },
+  };
+  const { inputs, truth } = drive('ABEFCBEDABEFCBEDABEFCBEDA', options);
+  const rig = createCarRig();
+  rig.forgetCar();
+  const said: string[] = [];
+  const heard = inputs.map(input => {
+    if (!('fix' in input)) return input;
+    const { speedAccMps, courseAccRad, ...fix } = input.fix;
+    return { ...input, fix };
+  });
+  const place = { startUs: truth.startUs, placeAt: (tUs: number) => truePoseAt(truth, tUs) };
+  let slice = 0;
+  for (const _ of rig.playing(heard, place)) {
+    if (++slice % 10 === 0 && slice > 10) said.push(rig.dot().trust);
+  }
+  return said;
+}
+
+test.each([[300, 'on a long drive', 5, 200]])(
+  'never trusts fixes that leap %i m aside and then move like the car, %s',
+  (awayM, _, standS, fromS) => {
+    const toS = fromS + 90;
+    const said = trustOn({ awayM, fromS, toS }, standS);
+    expect(said.slice(5, fromS - 3)).not.toContain('UNTRUSTED');
+    expect(new Set(said.slice(fromS + 2, toS - 2))).toEqual(new Set(['UNTRUSTED']));
+    expect(new Set(said.slice(toS + 10, toS + 30))).toEqual(new Set(['TRUSTED']));
+  },
+);
+
+test('trusts the true fixes soon when false ones that had leapt aside were believed in the end', () => {
+  const [fromS, toS] = [25, 200];
+  const said = trustOn({ awayM: 5000, fromS, toS }, 5);
+  expect(said.slice(toS - 20, toS)).toContain('TRUSTED');
+  expect(new Set(said.slice(toS + 20, toS + 60))).toEqual(new Set(['TRUSTED']));
+});
