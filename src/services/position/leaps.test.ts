@@ -30,16 +30,16 @@ function trustOn(leap: { awayM: number; fromS: number; toS: number }, standS: nu
   return said;
 }
 
-test.each([[300, 'on a long drive', 5, 200]])(
-  'never trusts fixes that leap %i m aside and then move like the car, %s',
-  (awayM, _, standS, fromS) => {
-    const toS = fromS + 90;
-    const said = trustOn({ awayM, fromS, toS }, standS);
-    expect(said.slice(5, fromS - 3)).not.toContain('UNTRUSTED');
-    expect(new Set(said.slice(fromS + 2, toS - 2))).toEqual(new Set(['UNTRUSTED']));
-    expect(new Set(said.slice(toS + 10, toS + 30))).toEqual(new Set(['TRUSTED']));
-  },
-);
+test.each([
+  [300, 'on a long drive', 5, 200],
+  [5000, 'just after a car drove off that had stood for minutes', 120, 135],
+])('never trusts fixes that leap %i m aside and then move like the car, %s', (awayM, _, standS, fromS) => {
+  const toS = fromS + 90;
+  const said = trustOn({ awayM, fromS, toS }, standS);
+  expect(said.slice(5, fromS - 3)).not.toContain('UNTRUSTED');
+  expect(new Set(said.slice(fromS + 2, toS - 2))).toEqual(new Set(['UNTRUSTED']));
+  expect(new Set(said.slice(toS + 10, toS + 30))).toEqual(new Set(['TRUSTED']));
+});
 
 test('trusts the true fixes soon when false ones that had leapt aside were believed in the end', () => {
   const [fromS, toS] = [25, 200];

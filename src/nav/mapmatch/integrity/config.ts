@@ -121,6 +121,8 @@ export const DEFAULT_INTEGRITY_CONFIG = {
    */
   returnedM: 400,
   returnedMps: 2,
+  /** The time for which a car stood with the ones before counts, up to so many times as long as they drove on like the phone. */
+  knownScale: 10,
   /** Once the fixes before a jump have driven on like the phone for so long, the phone must have felt that those after it return. */
   longAgreedS: 100,
   /** Fixes of which no more lie on roads have left them. */

@@ -23,6 +23,9 @@ export class PhoneWord {
   private readonly trial = new PhoneTrial();
   /** For how long the fixes that were believed have driven on as the phone did. */
   private agreedS = 0;
+  /** When the first and the last of them came. */
+  private knownUs = Number.POSITIVE_INFINITY;
+  private lastUs = Number.NEGATIVE_INFINITY;
   /** When they last turned or stood as it did. */
   private vouchedUs = Number.POSITIVE_INFINITY;
   /** The fixes before the latest jump lay no farther aside than a slow drag may have led them. */
@@ -83,6 +86,7 @@ export class PhoneWord {
   /** Nothing vouches for the fixes that were believed any more. */
   forget(): void {
     this.agreedS = 0;
+    this.knownUs = Number.POSITIVE_INFINITY;
   }
 
   /** Refused fixes are believed from now on. */
@@ -95,6 +99,8 @@ export class PhoneWord {
     this.agreedS += this.trial.agreedNowS;
     if (this.trial.vouches || this.vouchedUs > tUs) this.vouchedUs = tUs;
     this.firstUs = Math.min(this.firstUs, tUs);
+    this.knownUs = Math.min(this.knownUs, tUs);
+    this.lastUs = tUs;
   }
 
   jumped(from: SeenFix, to: SeenFix, leftRoadShare: number | null): void {
@@ -111,13 +117,22 @@ export class PhoneWord {
     if (!this.trial.agrees(this.areOnRoads(roadShare)) || (roadShare !== null && roadShare < verifyRoadShare))
       return false;
     const isReturn = !jumped || this.isReturn(roadShare !== null);
-    const longS = agreedScale * this.vouchedForS(trustedForM);
+    const longS = agreedScale * Math.max(this.vouchedForS(trustedForM), this.knownForS);
     return this.trial.agreedS >= (isReturn ? agreedS : clamp(longS, agreedS, mostAgreedS));
   }
 
   /** Whether phone and car together have vouched long enough for the fixes that were believed. */
   private vouches(trustedForM: number): boolean {
     return this.vouchedForS(trustedForM) >= this.config.vouchedS;
+  }
+
+  /**
+   * Fixes that drive off with a car were right while it stood, too. False ones stand or circle somewhere, and hardly ever drive on like
+   * the phone: they gain nothing by the time.
+   */
+  private get knownForS(): number {
+    const forS = Math.max(0, (this.lastUs - this.knownUs) / 1_000_000);
+    return Math.min(forS, this.config.knownScale * this.agreedS);
   }
 
   private vouchedForS(trustedForM: number): number {
