@@ -82,12 +82,15 @@ export function FitText({ lines = 1, ...props }: TextProps & { lines?: number })
   useEffect(() => {
     const element = elementOf(text.current);
     if (!element) return;
-    const observer = new ResizeObserver(() => fit.current());
+    const { fonts } = element.ownerDocument;
+    const refit = () => fit.current();
+    const observer = new ResizeObserver(refit);
     observer.observe(element);
-    // The app draws before its fonts have arrived.
-    element.ownerDocument.fonts.ready.then(() => fit.current());
+    // The app draws before its fonts have arrived. To ask whether they are ready has the whole page laid out.
+    fonts.addEventListener('loadingdone', refit);
     return () => {
       observer.disconnect();
+      fonts.removeEventListener('loadingdone', refit);
       fit.current = () => {};
       group.delete(element);
     };

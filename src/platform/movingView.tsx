@@ -1,5 +1,6 @@
 import { Component, createRef, type ReactNode, type Ref } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { onFrame } from './clock';
 
 const COME = { duration: 200, easing: 'cubic-bezier(0.33, 1, 0.68, 1)' };
 const MOVE = { duration: 200, easing: 'cubic-bezier(0.65, 0, 0.35, 1)' };
@@ -33,13 +34,14 @@ export class MovingView extends Component<MovingViewProps> {
   }
 
   override componentDidUpdate(_props: MovingViewProps, _state: unknown, before: Place): void {
-    if (this.props.glides) glide(this.view.current!, before);
+    if (this.props.glides) glideSoon(this.view.current!, before);
   }
 
   override componentWillUnmount(): void {
     const element = this.view.current!;
     goOn(element, placeOf(element), this.props.wayPt);
     shown.delete(element);
+    drawn.delete(element);
   }
 
   override render(): ReactNode {
@@ -78,7 +80,7 @@ function placeOf(element: HTMLElement): Place {
       places = null;
     });
   }
-  return places.get(element) ?? lookUp(element);
+  return drawn.get(element) ?? places.get(element) ?? lookUp(element);
 }
 
 function lookUp(element: HTMLElement): Place {
@@ -91,10 +93,27 @@ function lookUp(element: HTMLElement): Place {
 
 const glides = new WeakMap<HTMLElement, Animation>();
 
-function glide(element: HTMLElement, { seen: from, own }: Place): void {
-  if (lookUp(element).own === own) return;
-  glides.get(element)?.cancel();
-  const to = element.getBoundingClientRect();
+/** Where views were when the page was last drawn. */
+const drawn = new Map<HTMLElement, Place>();
+
+/** Waits for the next drawing, which lays the page out in any case: here it would hold up whoever changed the page. */
+function glideSoon(element: HTMLElement, before: Place): void {
+  if (element.ownerDocument.hidden) return;
+  if (drawn.size === 0) onFrame(glideAll);
+  if (!drawn.has(element)) drawn.set(element, before);
+}
+
+function glideAll(): void {
+  const moved = [...drawn].filter(([element, { own }]) => lookUp(element).own !== own);
+  drawn.clear();
+  for (const [element] of moved) glides.get(element)?.cancel();
+  const ends = moved.map(([element]) => element.getBoundingClientRect());
+  moved.forEach(([element, { seen }], i) => {
+    glide(element, seen, ends[i]);
+  });
+}
+
+function glide(element: HTMLElement, from: DOMRect, to: DOMRect): void {
   // A covered screen gives its views no size, and when it is back everything would fly in from the corner.
   if (from.width === 0 || to.width === 0) return;
   const right = from.x - to.x + (from.width - to.width) / 2;
