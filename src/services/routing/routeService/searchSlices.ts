@@ -3,7 +3,7 @@ import type { RouteState } from './routeState';
 /** How long one slice of a search may hold up the page: neither the map nor a finger is to wait. */
 const SLICE_MS = 8;
 /** The clock is asked after so many states. Each of them may need roads that have yet to be read. */
-const STATES_AT_ONCE = 10;
+const STATES_AT_ONCE = 25;
 /** On a clock that stands still. */
 const MOST_STATES = 50_000;
 

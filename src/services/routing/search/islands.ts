@@ -49,15 +49,19 @@ function* grow(
   // An edge found at one junction has only its far end left to look at.
   const edges = [...from, ...from];
   const dirs = edges.map((_, i) => (i < from.length ? 1 : -1));
+  const leadsAway = (edge: number, dir: number) => {
+    for (const way of ahead(edge, dir).ways) {
+      if (found.get(way.edge) > 0) continue;
+      if (found.size >= ISLAND_EDGES || known.get(way.edge) > 0) return true;
+      found.set(way.edge, 1);
+      edges.push(way.edge);
+      dirs.push(way.dir);
+    }
+    return false;
+  };
   for (let i = 0; i < edges.length; i++) {
     if (i % EDGES_AT_ONCE === EDGES_AT_ONCE - 1) yield;
-    for (const { edge, dir } of ahead(edges[i], dirs[i]).ways) {
-      if (found.get(edge) > 0) continue;
-      if (found.size >= ISLAND_EDGES || known.get(edge) > 0) return { edges, isLarge: true };
-      found.set(edge, 1);
-      edges.push(edge);
-      dirs.push(dir);
-    }
+    if (leadsAway(edges[i], dirs[i])) return { edges, isLarge: true };
   }
   return { edges, isLarge: false };
 }
