@@ -15,8 +15,11 @@ type Place = Pick<PlainDot, 'lat' | 'lon' | 'headingRad'>;
 
 const LONGEST_LEAD_S = 1;
 const ALTERNATIVE_MIN_WEIGHT = 0.05;
-/** At a red light each fix pulls the estimate by some centimetres, and all that shows the dot would follow. */
-const CREEPS_M = 1;
+/**
+ * At a red light each fix pulls the estimate by some centimetres, and all that shows the dot would follow: the map with a
+ * dozen pictures. On the whole the resting dot is not twenty centimetres farther from the car than one that creeps along.
+ */
+const CREEPS_M = 3;
 const CREEPS_RAD = rad(1);
 
 /** The dot where the navigator carries it on: on its road, and led ahead to where the car is by now. */
