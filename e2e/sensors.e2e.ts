@@ -51,6 +51,19 @@ it('gives fixes and motion as a phone does', async () => {
   expect(rows[0].slice(1, 10)).toEqual(
     [0, 0, Math.PI / 2, -1, -0, -0, 0, 0, -9.81].map(value => expect.closeTo(value)),
   );
+
+  // What waits for long comes when it is asked for.
+  const collected = await page.evaluate(async () => {
+    const { sensorCapture, heard } = sensors;
+    sensorCapture.collectImu!(600_000);
+    const before = heard.rows.length;
+    await new Promise(resolve => setTimeout(resolve, 500));
+    const meanwhile = heard.rows.length;
+    sensorCapture.collectImu!(100);
+    return { meanwhile: meanwhile - before, asked: heard.rows.length - meanwhile };
+  });
+  expect(collected.meanwhile).toBe(0);
+  expect(collected.asked).toBeGreaterThan(0);
 });
 
 it('finds the motion sensors of a phone that has a lot else to do, and which way is down', async () => {

@@ -52,6 +52,22 @@ test('gives the same rows as soon when readings wait for the one that ends their
   expect(play(true)).toEqual(play(false));
 });
 
+test('gives the same rows when they are collected early, and then fewer at a time', () => {
+  const batches: number[][] = [];
+  const rows = new MotionRows({ rateHz: 100, raw: false, batchMs: 100 }, ({ motion }) =>
+    batches.push(motion),
+  );
+  turn(16, 3000).forEach((each, i) => {
+    rows.push(each);
+    if (i === 20) rows.collect(1500);
+    if (i === 70) rows.collect(100);
+  });
+  const { batches: even } = record(turn(16, 3000));
+  expect(batches.flat()).toEqual(even.flatMap(({ motion }) => motion).slice(0, batches.flat().length));
+  const lengths = batches.map(({ length }) => length / ROW);
+  expect(lengths.slice(0, 6)).toEqual([10, 10, 10, 3, 80, 10]);
+});
+
 test('bridges no gap', () => {
   const { column } = record([
     ...turn(10, 100),

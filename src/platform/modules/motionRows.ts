@@ -25,20 +25,26 @@ export class MotionRows {
   private accel: number[] = [];
   private rows = 0;
   private readonly periodUs: number;
-  private readonly rowsPerBatch: number;
+  private rowsPerBatch: number;
 
   constructor(
     private readonly options: { rateHz: number; raw: boolean; batchMs: number },
     private readonly onBatch: (batch: { motion: number[]; gyro: number[]; accel: number[] }) => void,
   ) {
     this.periodUs = 1_000_000 / options.rateHz;
-    this.rowsPerBatch = Math.max(1, Math.round((options.rateHz * options.batchMs) / 1000));
+    this.rowsPerBatch = this.rowsIn(options.batchMs);
+  }
+
+  /** Ends the batch as it is. Further ones are as long as told. */
+  collect(batchMs: number): void {
+    this.rowsPerBatch = this.rowsIn(batchMs);
+    if (this.rows > 0) this.endBatch();
   }
 
   /** Whether a reading of that time ends a batch. All others can wait for it and be pushed together. */
   isDue(tUs: number): boolean {
     const { previous, nextUs, periodUs, rowsPerBatch, rows } = this;
-    if (!previous || Math.abs(tUs - previous.tUs) > MAX_GAP_US) return true;
+    if (!previous || previous.tUs - tUs > MAX_GAP_US) return true;
     return tUs >= nextUs + (rowsPerBatch - 1 - rows) * periodUs;
   }
 
@@ -69,7 +75,15 @@ export class MotionRows {
       this.gyro.push(tUs, ...motion.slice(turn, own));
       this.accel.push(tUs, ...[0, 1, 2].map(axis => motion[down + axis] + motion[own + axis]));
     }
-    if (++this.rows < this.rowsPerBatch) return;
+    if (++this.rows >= this.rowsPerBatch) this.endBatch();
+  }
+
+  private rowsIn(ms: number): number {
+    return Math.max(1, Math.round((this.options.rateHz * ms) / 1000));
+  }
+
+  private endBatch(): void {
+    const { motion } = this;
     this.onBatch({ motion, gyro: this.gyro, accel: this.accel });
     this.motion = [];
     this.gyro = [];

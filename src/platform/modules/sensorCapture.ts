@@ -21,6 +21,7 @@ const events = createEvents<SensorCaptureEvents>();
 
 let watch: number | null = null;
 let stopMotion = () => {};
+let collectMotion = (_batchMs: number) => {};
 
 function stopWatch(): void {
   if (watch !== null) navigator.geolocation.clearWatch(watch);
@@ -120,7 +121,9 @@ export const sensorCapture: SensorCapture = {
       const onMotion = (event: DeviceMotionEvent) => {
         const newestUs = atUs(event.timeStamp);
         waiting.push({ event, tUs: newestUs });
-        if (!rows.isDue(newestUs)) return;
+        if (rows.isDue(newestUs)) readWaiting();
+      };
+      const readWaiting = () => {
         firstMs ??= performance.now();
         const isSure = reader.knowsSign || performance.now() - firstMs > FIRST_TILT_MS;
         for (const { event, tUs } of waiting.splice(0)) {
@@ -136,7 +139,12 @@ export const sensorCapture: SensorCapture = {
         resolve(works);
       };
       const stopWaiting = afterWatching(FIRST_MOTION_MS, () => settle(false));
+      collectMotion = batchMs => {
+        if (waiting.length > 0) readWaiting();
+        rows.collect(batchMs);
+      };
       stopMotion = () => {
+        collectMotion = () => {};
         removeEventListener('devicemotion', onMotion);
         removeEventListener('deviceorientation', onTilt);
       };
@@ -148,6 +156,8 @@ export const sensorCapture: SensorCapture = {
   async stopImu() {
     stopMotion();
   },
+
+  collectImu: batchMs => collectMotion(batchMs),
 
   displayRotation: () => screen.orientation?.angle ?? 0,
 

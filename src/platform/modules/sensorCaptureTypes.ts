@@ -117,6 +117,8 @@ export interface SensorCapture extends Events<SensorCaptureEvents> {
   /** False: no usable sensor. */
   startImu(options: ImuOptions): Promise<boolean>;
   stopImu(): Promise<void>;
+  /** Raises what waits of the motion samples, and has them come in batches of another length from now on. */
+  collectImu?(batchMs: number): void;
   /** 0, 90, 180 or 270. */
   displayRotation?(): number;
   launchInfo(): LaunchInfo;

@@ -10,7 +10,7 @@ import { noteStorage, saveCalibration, setExactWheels, setWheelYaw } from './ser
 import type { NavigatorServiceDeps } from './service/deps';
 import { noteDriveEnd } from './service/driveNotes';
 import { answerManual, discardPlacing, setUserPosition } from './service/driverPlacing';
-import { flush, flushUntil, forgetFeeds, isHostSilent } from './service/feeding';
+import { collectMotion, flush, flushUntil, forgetFeeds, isHostSilent } from './service/feeding';
 import { type MapMatchOverlay, OverlaySource } from './service/mapMatchOverlay';
 import {
   applyRoadGraph,
@@ -31,6 +31,8 @@ import type { AdvanceEvent, ShownPosition } from './shownPosition';
 export type { MapMatchOverlay, NavigatorServiceDeps };
 
 const TICK_MS = 500;
+/** Every two seconds is enough for a car that waits: it would count as silent after three. */
+const RESTING_TICKS = 4;
 const SAVE_CALIBRATION_US = 30_000_000;
 const SAVE_DRIVE_POSE_US = 5_000_000;
 /** How recently the wheels must have given the turn rate to count as its source. */
@@ -55,7 +57,7 @@ export class NavigatorService {
   private unsubscribers: (() => void)[] = [];
   private calibrationSavedUs = 0;
   private drivePoseSavedUs = 0;
-  private restedLastTick = false;
+  private restedTicks = 0;
 
   constructor(deps: NavigatorServiceDeps) {
     this.s = newPositionState(deps, deps.navigatorHost ?? this.ownHost(deps));
@@ -232,6 +234,7 @@ export class NavigatorService {
 
   private detach(): void {
     const { s } = this;
+    collectMotion(s, false);
     for (const unsubscribe of this.unsubscribers.splice(0)) unsubscribe();
     // The answer may come after the navigator is gone, so what is known now is saved.
     flushUntil(s, Number.POSITIVE_INFINITY, () => {});
@@ -253,9 +256,9 @@ export class NavigatorService {
     checkVehicle(s);
     const question = hold.askNote();
     if (question) deps.note(question);
-    // Once a second is enough for a car that waits. The ticks go on, so that it is seen as soon as ever when it drives off.
-    this.restedLastTick = !this.restedLastTick && isAtRest(s);
-    if (this.restedLastTick) return;
+    // The ticks go on while the car waits, so that it is seen as soon as ever when it drives off.
+    this.restedTicks = isAtRest(s) ? (this.restedTicks + 1) % RESTING_TICKS : 0;
+    if (this.restedTicks > 0) return;
     flush(s, () => {
       publish(s);
       const nowUs = deps.nowUs();

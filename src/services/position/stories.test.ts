@@ -59,7 +59,7 @@ test('at a red light the dot rests, and drives off with the car', () => {
     if (untilUs % 1_000_000 === 0) rig.fix({ lat: lat + 2e-6 * Math.sin(untilUs), lon });
   });
   expect(rig.dot()).toMatchObject({ lat, lon });
-  expect(published).toBeLessThanOrEqual(21);
+  expect(published).toBeLessThanOrEqual(11);
   rig.pass(1, untilUs => {
     rig.feel(untilUs, 0);
     rig.say(20);

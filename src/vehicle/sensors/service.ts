@@ -9,6 +9,9 @@ import { startStillPhone } from './stillPhone';
 
 export const IMU_RATE_HZ = 100;
 const IMU_BATCH_MS = 100;
+const ROWS_PER_BATCH = (IMU_RATE_HZ * IMU_BATCH_MS) / 1000;
+/** Read by the hundred, motion samples cost far less. Whoever collects them does so before this has passed. */
+const RESTING_BATCH_MS = 2500;
 const IMU_RATE_SHOWN_EVERY_US = 1_000_000;
 
 export interface SensorSnapshot {
@@ -83,6 +86,11 @@ export class SensorService {
     this.steps = this.steps.then(() => this.guard(this.applyGnss)).then(() => this.guard(this.applyImu));
   }
 
+  /** Hands over the motion samples so far. While nothing moves, further ones wait until they are collected again. */
+  collectImu(isAtRest: boolean): void {
+    sensorCapture.collectImu?.(isAtRest ? RESTING_BATCH_MS : IMU_BATCH_MS);
+  }
+
   async requestPermission(): Promise<string> {
     const permission = await sensorCapture.requestLocationPermission();
     this.update({ permission });
@@ -140,7 +148,11 @@ export class SensorService {
 
   private onImu(batch: ImuBatch): void {
     const lastUs = batch.motion.at(-1)?.timestampUs ?? 0;
-    if (batch.motion.length > 0) this.imuRate.add(lastUs, batch.motion.length);
+    // As if all came at their usual pace.
+    for (let from = 0; from < batch.motion.length; from += ROWS_PER_BATCH) {
+      const to = Math.min(from + ROWS_PER_BATCH, batch.motion.length);
+      this.imuRate.add(batch.motion[to - 1].timestampUs, to - from);
+    }
     this.imu.emit(batch);
     if (lastUs - this.imuRateShownUs <= IMU_RATE_SHOWN_EVERY_US) return;
     this.imuRateShownUs = lastUs;

@@ -5,7 +5,7 @@ import type { GnssRecord, MotionRow } from '../../../vehicle/sensors/sensorRecor
 import { isSimulated, takeFix, toImuSample, toNavSpeed } from '../navigatorInputs';
 import { saveCalibration } from './carMemory';
 import { noteDriveEnd } from './driveNotes';
-import { flush, keepPlainFix } from './feeding';
+import { collectMotion, flush, keepPlainFix } from './feeding';
 import { STANDS_AFTER_S } from './heldDot';
 import { createNavigator } from './navigatorRun';
 import { phoneImu } from './phoneDrive';
@@ -100,6 +100,7 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
   if (run.pose.opening) hearFirstWord(s);
   if (isPhoneInCar(s)) arrived.inUseUs = sample.tUs;
   s.queue.add({ tUs: sample.tUs, obd: toNavSpeed(sample) });
+  if (arrived.isDriving) collectMotion(s);
 }
 
 /** The turn rate is needed at once; what the wheels teach, in order of time. */

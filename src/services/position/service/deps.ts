@@ -12,7 +12,7 @@ import type { LongTasks } from '../timing/longTasks';
 import { type SideWork, sideWork } from './sideWork';
 
 export interface NavigatorServiceDeps {
-  sensors: Pick<SensorService, 'gnss' | 'imu' | 'want'>;
+  sensors: Pick<SensorService, 'gnss' | 'imu' | 'collectImu' | 'want'>;
   link: Pick<VehicleLinkCore, 'onSpeed' | 'onEngineState' | 'expectedCar' | 'getSnapshot'>;
   calibration: CalibrationStore;
   /** Monotonic: the clock of all measurements. */

@@ -3,7 +3,7 @@ import type { TakenFix } from '../navigatorInputs';
 import { phoneEstimate, phoneFix, phoneStandsIn } from './phoneDrive';
 import { doubtBySatellites } from './poseDoubt';
 import { followSilentCar } from './silentCar';
-import { carAnswers, type PositionState, reorderUs } from './state';
+import { carAnswers, isAtRest, type PositionState, reorderUs } from './state';
 import { judgePose } from './storedPoses';
 
 /** Ten seconds. Counted in ticks, since a page that was asleep wakes up with its ticks, not with its answers. */
@@ -11,7 +11,15 @@ const SILENT_TICKS = 20;
 
 /** Hands the navigator everything of whose time nothing more is expected, and goes on with its answer. */
 export function flush(s: PositionState, onDone: () => void): void {
+  collectMotion(s);
   flushUntil(s, s.deps.nowUs() - reorderUs(s), onDone);
+}
+
+/** At a red light nobody needs the phone's motion before the next flush. */
+export function collectMotion(s: PositionState, rests = isAtRest(s)): void {
+  if (!rests && !s.isMotionWaiting) return;
+  s.isMotionWaiting = rests;
+  s.deps.sensors.collectImu(rests);
 }
 
 /** An answer that comes when sensors and navigator have been stopped, or from a host that was given up, is void. */

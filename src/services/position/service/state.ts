@@ -98,6 +98,8 @@ export interface PositionState {
   farFix: { taken: TakenFix; awayM: number } | null;
   /** `feeding`: feeds that the navigator has not answered, and for how many ticks it has been silent. */
   unanswered: { feeds: number; ticks: number };
+  /** `feeding`: the motion samples wait until they are collected. */
+  isMotionWaiting: boolean;
 
   /** `storedPoses` */
   stored: {
@@ -203,6 +205,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     plainFix: null,
     farFix: null,
     unanswered: { feeds: 0, ticks: 0 },
+    isMotionWaiting: false,
     stored: { isParked: false, copy: null, parkedCar: null },
     learnt: {
       notedSpeedScale: null,

@@ -56,14 +56,26 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
   let remembered: string | null = VIN;
   let engineState: EngineState = 'unknown';
   let isAsleep = false;
+  /** Motion samples that nobody has collected yet. */
+  const waiting: MotionRow[] = [];
+  let isMotionWaiting = false;
   let ticks: { everyUs: number; nextUs: number; run: () => void }[] = [];
 
+  const feel = (motion: MotionRow[]) => {
+    if (isMotionWaiting) waiting.push(...motion);
+    else imu.emit({ motion, gyro: [], accel: [] });
+  };
   const createService = () =>
     new NavigatorService({
       sensors: {
         gnss,
         imu,
         want: (...[wantsGnss, wantsImu]) => Object.assign(wanted, { gnss: wantsGnss, imu: wantsImu }),
+        collectImu(isAtRest) {
+          const rows = waiting.splice(0);
+          isMotionWaiting = isAtRest;
+          if (rows.length > 0) imu.emit({ motion: rows, gyro: [], accel: [] });
+        },
       },
       link: {
         onSpeed: listener => speed.on(listener),
@@ -117,6 +129,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     /** The system ends the app, without a word to it. */
     kill() {
       ticks = [];
+      isMotionWaiting = false;
+      waiting.length = 0;
       for (const emitter of [gnss, imu, speed, engine, wheels]) emitter.clear();
     },
     open() {
@@ -149,8 +163,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     },
 
     /** What the motion sensors report up to now: 0 lies still, 1 swings in a hand with each step. */
-    feel: (untilUs: number, swinging: number) =>
-      imu.emit({ motion: tenthOfASecond(untilUs, gravity, swinging), gyro: [], accel: [] }),
+    feel: (untilUs: number, swinging: number) => feel(tenthOfASecond(untilUs, gravity, swinging)),
 
     /** The car reports its speed. */
     say: (kph: number) => speed.emit({ txUs: nowUs, rxUs: nowUs, tUs: nowUs, speedMps: kph / 3.6, raw: kph }),
@@ -211,7 +224,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
         }
         if (motion.length === 0) return;
         gravity = motion[motion.length - 1].gravity;
-        imu.emit({ motion, gyro: [], accel: [] });
+        feel(motion);
       };
       for (const _ of rig.passing((inputs[inputs.length - 1].tUs - startUs) / 1e6, report)) {
         yield followed;
