@@ -2,7 +2,7 @@ import { haversineM } from '../../geo/geodesy';
 import type { IntegrityConfig } from './config';
 import type { Felt } from './feltFix';
 import { leapt, type SeenFix } from './seenFix';
-import { shakenS } from './standing';
+import { shakenS } from './standingFixes';
 
 interface Moment {
   /** The fix before. */

@@ -1,7 +1,7 @@
 import type { NavFix } from '../inputs';
 import type { Echo } from './echo';
 import type { Felt, FeltFix } from './feltFix';
-import type { RoadBeside } from './leftRoad';
+import type { RoadBeside } from './phone/leftRoad';
 import type { DrHypothesis } from './reckoning';
 import type { SeenFix, TrackPoint } from './seenFix';
 

@@ -1,5 +1,5 @@
 import type { VerdictWord } from '../integrity/judge';
-import { type Offset, undoes } from '../integrity/wayBack';
+import { type Offset, undoes } from '../integrity/phone/wayBack';
 
 /**
  * Fixes that jump aside and then move like the car are believed in the end. When they jump back by as much, the ones between the

@@ -2,7 +2,7 @@ import { cos, hypot, sin } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import type { Echo } from '../integrity/echo';
 import type { DrHypothesis, IntegrityContext } from '../integrity/judge';
-import type { RoadBeside } from '../integrity/leftRoad';
+import type { RoadBeside } from '../integrity/phone/leftRoad';
 import type { ParticleFilter } from '../particleFilter';
 import type { RoadSearch } from '../particles/queries';
 import type { Slip } from './filterCopies';

@@ -1,6 +1,6 @@
-import { wrapAngle } from '../../geo/angle';
-import { hypot } from '../../geo/portableMath';
-import { type FeltFix, secondsBetween } from './feltFix';
+import { wrapAngle } from '../../../geo/angle';
+import { hypot } from '../../../geo/portableMath';
+import { type FeltFix, secondsBetween } from '../feltFix';
 
 /** A phone that turned by less within some seconds goes straight on. */
 const STRAIGHT_RAD = 0.08;

@@ -1,11 +1,11 @@
-import { haversineM } from '../../geo/geodesy';
-import { clamp } from '../../geo/portableMath';
-import type { IntegrityConfig } from './config';
-import type { Case, Objection } from './evidence';
-import { type FeltFix, type Velocity, velocityOf } from './feltFix';
+import { haversineM } from '../../../geo/geodesy';
+import { clamp } from '../../../geo/portableMath';
+import type { IntegrityConfig } from '../config';
+import type { Case, Objection } from '../evidence';
+import { type FeltFix, type Velocity, velocityOf } from '../feltFix';
+import type { SeenFix } from '../seenFix';
 import type { RoadBeside } from './leftRoad';
 import { PhoneTrial } from './phoneTrial';
-import type { SeenFix } from './seenFix';
 import { WayBack } from './wayBack';
 
 /** How refused fixes came, and where they lie. */

@@ -1,6 +1,6 @@
-import { wrapAngle } from '../../geo/angle';
-import { hypot } from '../../geo/portableMath';
-import { type FeltFix, velocityOf } from './feltFix';
+import { wrapAngle } from '../../../geo/angle';
+import { hypot } from '../../../geo/portableMath';
+import { type FeltFix, velocityOf } from '../feltFix';
 import { LedAccount } from './ledAccount';
 
 /** Nobody knows when it began, so new accounts set out so often. */

@@ -1,6 +1,6 @@
-import { LocalFrame } from '../../geo/frame';
-import { hypot } from '../../geo/portableMath';
-import { type FeltFix, secondsBetween, type Velocity, velocityOf } from './feltFix';
+import { LocalFrame } from '../../../geo/frame';
+import { hypot } from '../../../geo/portableMath';
+import { type FeltFix, secondsBetween, type Velocity, velocityOf } from '../feltFix';
 
 /** Over a longer gap nobody knows how the speed changed. */
 const LONGEST_GAP_S = 2.5;

@@ -1,5 +1,5 @@
-import { wrapAngle } from '../../geo/angle';
-import { sin } from '../../geo/portableMath';
+import { wrapAngle } from '../../../geo/angle';
+import { sin } from '../../../geo/portableMath';
 
 /** The road that a fix may follow. */
 export interface RoadBeside {

@@ -1,5 +1,5 @@
-import { atan2, cos, hypot, log, sin, square } from '../../geo/portableMath';
-import type { FeltFix, Velocity } from './feltFix';
+import { atan2, cos, hypot, log, sin, square } from '../../../geo/portableMath';
+import type { FeltFix, Velocity } from '../feltFix';
 
 // What an account knows. The places of these in its lists:
 /** From the way that the phone faces to the way of the car. */

@@ -1,10 +1,10 @@
-import { clamp, hypot } from '../../geo/portableMath';
-import { type FeltFix, knowsVelocity, secondsBetween } from './feltFix';
+import { clamp, hypot } from '../../../geo/portableMath';
+import { type FeltFix, knowsVelocity, secondsBetween } from '../feltFix';
 import { GyroDrift } from './gyroDrift';
 import { LedAside } from './ledAside';
 import { LeftRoad, type RoadBeside } from './leftRoad';
 import { OwnSpeeds } from './ownSpeeds';
-import { StandingPhone } from './standing';
+import { StandingPhone } from './standingPhone';
 import { Straights } from './straights';
 
 /**

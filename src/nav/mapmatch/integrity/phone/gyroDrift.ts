@@ -1,5 +1,5 @@
-import { wrapAngle } from '../../geo/angle';
-import { type FeltFix, secondsBetween } from './feltFix';
+import { wrapAngle } from '../../../geo/angle';
+import { type FeltFix, secondsBetween } from '../feltFix';
 
 const STANDS_AFTER_S = 2;
 const LEAST_S = 5;

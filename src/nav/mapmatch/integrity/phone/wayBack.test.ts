@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { LocalFrame } from '../../geo/frame';
-import type { Push } from './feltFix';
+import { LocalFrame } from '../../../geo/frame';
+import type { Push } from '../feltFix';
 import { WayBack } from './wayBack';
 
 const frame = new LocalFrame({ lat: 50.45, lon: 30.52 });

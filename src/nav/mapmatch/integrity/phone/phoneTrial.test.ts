@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { rad } from '../../geo/angle';
-import { LocalFrame } from '../../geo/frame';
-import { Rng } from '../particles/rng';
-import type { Felt } from './feltFix';
+import { rad } from '../../../geo/angle';
+import { LocalFrame } from '../../../geo/frame';
+import { Rng } from '../../particles/rng';
+import type { Felt } from '../feltFix';
 import { PhoneTrial } from './phoneTrial';
 
 const frame = new LocalFrame({ lat: 50.45, lon: 30.52 });

@@ -1,7 +1,7 @@
-import { LocalFrame } from '../../geo/frame';
-import { hypot } from '../../geo/portableMath';
-import type { Push, UnfeltPushes, Velocity } from './feltFix';
-import type { SeenFix } from './seenFix';
+import { LocalFrame } from '../../../geo/frame';
+import { hypot } from '../../../geo/portableMath';
+import type { Push, UnfeltPushes, Velocity } from '../feltFix';
+import type { SeenFix } from '../seenFix';
 
 /** The phone's errors hardly look like a larger push at the moment of the jump. */
 const LEAST_MPS = 0.5;
