@@ -315,6 +315,56 @@ describe('a route', () => {
     expect(rig.graphs.filter(({ isOpen }) => isOpen)).toEqual([]);
   });
 
+  it('goes over to another map with the driver, unless only the one so far leads there', () => {
+    const west = drawnGraph(
+      `
+        A---------B---------C
+        |         |         |
+        D---------E---------F
+      `,
+      { metres: 250, zoom: 16 },
+    );
+    const country = drawnGraph(
+      `
+        A---------B---------C---------G
+        |         |         |         |
+        D---------E---------F---------H
+
+
+
+                                I-----J
+      `,
+      { metres: 250, zoom: 15 },
+    );
+    const { A, C, F, G, H, I } = country.at;
+    const rig = new RouteRig(west.bytes);
+    const openMaps = () => rig.graphs.filter(({ isOpen }) => isOpen).map(({ key }) => key);
+    rig.useMap('west');
+    rig.show(A);
+    rig.routes.start(F);
+    rig.wait();
+
+    // The search on the new map finds no way to the stop: the old plan goes on.
+    rig.useMap('country', country.bytes);
+    rig.routes.addStop(I);
+    rig.wait();
+    expect(rig.snapshot).toMatchObject({ stops: [], replanFailure: 'no-route' });
+
+    rig.routes.addStop(G);
+    rig.wait();
+    expect(openMaps()).toEqual(['country']);
+
+    rig.useMap('west', west.bytes);
+    rig.routes.addStop(H);
+    rig.wait();
+    // The driver has deleted every map.
+    rig.useMap(null);
+    rig.routes.addStop(C);
+    rig.wait();
+    expect(plansOf(rig)).toEqual(['new', 'stops: no-route', 'stops', 'stops', 'stops']);
+    expect(openMaps()).toEqual(['country']);
+  });
+
   it('leaves the page to others while it is searched for, however long the roads take to be read', () => {
     // Each junction lies in a part of the file that is read by itself.
     const road = drawnGraph([...'ABCDEFGHIJKLMNOP'].join('\n|\n'), { metres: 1000 });

@@ -47,9 +47,9 @@ export function searchAlternatives(s: RouteState, start: RouteStart): void {
 
 /** Looks again from where the car is now, when there are none and enough of the way has gone by. */
 export function refreshAlternatives(s: RouteState, step: GuidanceStep, position: ShownPosition): void {
-  const { route, roads, trip, alternatives, snapshot } = s;
-  if (!route || !roads || !trip || s.planning || alternatives.search || alternatives.others.length > 0)
-    return;
+  const { route, roads, trip, keptRoads, alternatives, snapshot } = s;
+  if (!route || !roads || !trip || !keptRoads) return;
+  if (s.planning || alternatives.search || alternatives.others.length > 0) return;
   if (snapshot.ownWay || snapshot.atStop || step.state !== 'on' || !isReliable(position)) return;
   const { searchedAtM } = alternatives;
   if (searchedAtM !== null && trip.drivenM - searchedAtM < AGAIN_AFTER_M) return;

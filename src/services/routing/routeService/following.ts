@@ -55,9 +55,10 @@ export function planSoon(s: RouteState): void {
 /** Plans the trip from where the car is. The plan so far stays until the new one is there. */
 export function plan(s: RouteState, reason: Exclude<PlanReason, 'alternative'>): void {
   const position = s.deps.position.getSnapshot();
-  const roads = position && openRoads(s, position);
+  const points = tripPoints(s.snapshot);
+  const roads = position && openRoads(s, position, points);
   s.origin.planned(position);
-  const request = { id: nextPlanId(s), reason, position, points: tripPoints(s.snapshot) };
+  const request = { id: nextPlanId(s), reason, position, points };
   const refusal = refusalOf(request, roads);
   if (!position || refusal) {
     s.pace.refused(s.deps.now());

@@ -68,6 +68,7 @@ export interface RouteState {
   /** Of the newest plan, made when somebody first asks. */
   line: RouteLine | null;
   trip: TripTally | null;
+  /** Null also for a plan from another map than the open one, where its roads have other numbers. */
   keptRoads: KeptRoads | null;
   /** The rush-hour factor of the newest plan, for every search until the next one. */
   congestion: number;

@@ -23,7 +23,8 @@ export interface RoadEnd {
   extraS: number;
 }
 
-const SNAP_RADIUS_M = 500;
+/** A route begins and ends no farther from a road. */
+export const SNAP_RADIUS_M = 500;
 /** A start may lie this far off in any case, and other roads this much farther than the nearest. */
 const START_RADIUS_M = 25;
 const START_SLACK_M = 10;

@@ -37,7 +37,7 @@ export class RouteRig {
   private readonly moved = new Emitter<[]>();
   private readonly waiting: { atMs: number; run: () => void }[] = [];
 
-  constructor(private readonly graphFile: Uint8Array) {
+  constructor(private graphFile: Uint8Array) {
     this.routes = this.restart();
   }
 
@@ -142,9 +142,10 @@ export class RouteRig {
     this.position = null;
   }
 
-  /** Another release of the map, or none. */
-  useMap(key: string | null): void {
+  /** Another release of the map, another region's, or none. */
+  useMap(key: string | null, graphFile = this.graphFile): void {
     this.map = key;
+    this.graphFile = graphFile;
   }
 
   /** Puts the phone's clock forward while all else goes on. */
