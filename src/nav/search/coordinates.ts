@@ -123,7 +123,9 @@ function unifyMarks(text: string): string {
     .replace(/''|[″”“]/g, '"')
     .replace(/[′’‘´`]/g, "'")
     .replace(/(?:пн|с)\.?\s*ш\.?/gi, 'N')
+    .replace(/(?:пд|ю)\.?\s*ш\.?/gi, 'S')
     .replace(/(?:сх|в)\.?\s*д\.?/gi, 'E')
+    .replace(/зх?\.?\s*д\.?/gi, 'W')
     .replace(/^([+-]?\d+),(\d+)(?:\s*;\s*|\s+|,\s+)([+-]?\d+),(\d+)$/, '$1.$2 $3.$4');
 }
 
