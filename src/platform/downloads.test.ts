@@ -34,6 +34,19 @@ describe('a transfer', () => {
     expect(stored()).toEqual(MAP);
   });
 
+  it('tells how far it is though the clock was set back', async () => {
+    vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+    fake.serve(URL, MAP);
+    const reports = new Set<number>();
+    const onProgress = (bytes: number) => {
+      reports.add(bytes);
+      vi.setSystemTime(Date.now() - 3_600_000);
+      vi.advanceTimersByTime(1000);
+    };
+    await transfer(URL, FILE, { onProgress }).start();
+    expect([...reports]).toEqual([16_384, 32_768, 49_152, MAP.length]);
+  });
+
   it('pauses, tells how far it is and goes on', async () => {
     fake.serve(URL, MAP, { cutAfter: 30_000, hangs: true });
     const paused = transfer(URL, FILE);

@@ -66,7 +66,7 @@ export async function receive(
     if (isOther) throw changed(url, `version ${version}`, request.version);
     const end = Math.min(total ?? Infinity, size);
     handle = await openTarget(store, path, from, written);
-    let reported = 0;
+    let reportedMs = Number.NEGATIVE_INFINITY;
     let unsafe = 0;
     const reader = answer.body?.getReader();
     for (;;) {
@@ -83,8 +83,8 @@ export async function receive(
         await whenReady(() => store.flush(handle!));
         unsafe = 0;
       }
-      if (Date.now() - reported >= REPORT_MS) {
-        reported = Date.now();
+      if (performance.now() - reportedMs >= REPORT_MS) {
+        reportedMs = performance.now();
         onProgress(written, version);
       }
       if (written >= end) break;
