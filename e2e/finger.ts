@@ -88,7 +88,7 @@ export async function fingerOn(page: Page) {
 }
 
 /** In the page: nothing covers the middle of the element. */
-function isOnTop(element: Element): boolean {
+export function isOnTop(element: Element): boolean {
   const { x, y, width, height } = element.getBoundingClientRect();
   return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
 }

@@ -5,6 +5,7 @@ import { beforeAll, expect, it } from 'vitest';
 import { UploadServer } from '../src/triplog/upload/testing/uploadServer';
 import { PHONE, SEEN } from './browser';
 import { started } from './buildPage';
+import { fingerOn, isOnTop } from './finger';
 import { testPage } from './testPage';
 
 const app = testPage('settings', {
@@ -46,6 +47,20 @@ it.each([
   }
   expect(beside).toEqual(Object.fromEntries(SCREENS.map(path => [path, []])));
   expect(app.browser.errors).toEqual([]);
+});
+
+it('says what each first question is about on a phone held sideways', async () => {
+  await app.browser.context.grantPermissions(['geolocation']);
+  const page = await app.open({ path: '/onboarding', size: { width: 640, height: 320 } });
+  const finger = await fingerOn(page);
+  const hidden: string[] = [];
+  for (const answer of ['Get started', 'Continue', 'Skip for now', 'Not now', 'Done']) {
+    const way = page.getByRole('button', { name: answer, exact: true });
+    await way.waitFor();
+    if (!(await page.getByRole('heading').filter(SEEN).evaluate(isOnTop))) hidden.push(answer);
+    await finger.tap(way);
+  }
+  expect(hidden).toEqual([]);
 });
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();

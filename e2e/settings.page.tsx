@@ -7,11 +7,13 @@ import { DeveloperScreen } from '../src/components/developer/DeveloperScreen';
 import { developersOnly } from '../src/components/developer/developersOnly';
 import { DebugTerminalScreen } from '../src/components/developer/terminal/DebugTerminalScreen';
 import { SettingsScreen } from '../src/components/settings/SettingsScreen';
+import { OnboardingScreen } from '../src/components/setup/OnboardingScreen';
 import { NavigatorsScreen } from '../src/components/sharing/NavigatorsScreen';
 import { RecorderScreen } from '../src/components/trips/RecorderScreen';
 import { TripsScreen } from '../src/components/trips/TripsScreen';
 import { UpdateScreen } from '../src/components/updates/UpdateScreen';
 import { fake as device } from '../src/platform/device.memory';
+import { PositionProvider } from '../src/providers/position';
 import { getRuntime } from '../src/services/runtime/appRuntime';
 import { provideServices } from '../src/services/runtime/buildRuntime';
 import { showScreens } from './show';
@@ -32,4 +34,9 @@ showScreens({
   'more/update': UpdateScreen,
   'more/navigators': NavigatorsScreen,
   trips: TripsScreen,
+  onboarding: () => (
+    <PositionProvider>
+      <OnboardingScreen />
+    </PositionProvider>
+  ),
 });
