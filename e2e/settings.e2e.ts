@@ -49,6 +49,35 @@ it.each([
   expect(app.browser.errors).toEqual([]);
 });
 
+/** In the page: the words that stand on more than one line. */
+function brokenWords(): string[] {
+  const texts = document.createTreeWalker(document.querySelector('#root')!, NodeFilter.SHOW_TEXT);
+  const broken: string[] = [];
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    for (const { 0: word, index } of text.data.matchAll(/[\p{L}’]+/gu)) {
+      const range = new Range();
+      range.setStart(text, index);
+      range.setEnd(text, index + word.length);
+      if (new Set([...range.getClientRects()].map(({ top }) => top)).size > 1) broken.push(word);
+    }
+  }
+  return broken;
+}
+
+it('breaks no word in two where the driver wants large text', async () => {
+  const page = await app.open({ language: 'uk', size: { width: 320, height: 700 } });
+  await page.addStyleTag({ content: 'html { font-size: 24px }' });
+  const broken: Record<string, string[]> = {};
+  for (const path of ['/more', ...SCREENS]) {
+    await page.evaluate(path => settingsPage.router.replace(path), path);
+    await page.waitForURL(`**${path}`);
+    await page.getByRole('heading').filter(SEEN).first().waitFor();
+    broken[path] = await page.evaluate(brokenWords);
+  }
+  expect(Object.values(broken).flat()).toEqual([]);
+});
+
 it('says what each first question is about on a phone held sideways', async () => {
   await app.browser.context.grantPermissions(['geolocation']);
   const page = await app.open({ path: '/onboarding', size: { width: 640, height: 320 } });

@@ -6,6 +6,7 @@ import { View } from 'react-native';
 import { DeveloperScreen } from '../src/components/developer/DeveloperScreen';
 import { developersOnly } from '../src/components/developer/developersOnly';
 import { DebugTerminalScreen } from '../src/components/developer/terminal/DebugTerminalScreen';
+import { MoreScreen } from '../src/components/more/MoreScreen';
 import { SettingsScreen } from '../src/components/settings/SettingsScreen';
 import { OnboardingScreen } from '../src/components/setup/OnboardingScreen';
 import { NavigatorsScreen } from '../src/components/sharing/NavigatorsScreen';
@@ -27,6 +28,7 @@ provideServices();
 getRuntime();
 showScreens({
   index: View,
+  'more/index': MoreScreen,
   'more/settings': SettingsScreen,
   'more/recorder': RecorderScreen,
   'more/developer': developersOnly(DeveloperScreen),

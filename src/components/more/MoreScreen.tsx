@@ -49,6 +49,9 @@ export function MoreScreen() {
   );
 }
 
+/** A label with a long word shrinks, so that no word is broken. */
+const LABEL_LINES = 3;
+
 function PageRow({ path, icon, label, state, tone, badge }: MenuRow) {
   const { t } = useT();
   const { push } = useScreens();
@@ -62,7 +65,7 @@ function PageRow({ path, icon, label, state, tone, badge }: MenuRow) {
         {badge && <View style={[styles.badge, { backgroundColor: bad.c, borderColor: groupBg }]} />}
       </View>
       <View style={styles.texts}>
-        <T w="medium" size={16}>
+        <T w="medium" size={16} fit={LABEL_LINES}>
           {t(label)}
         </T>
         <T size={13} color={stateColor}>
