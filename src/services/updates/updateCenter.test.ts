@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { fake as appNotice } from '../../platform/modules/appNotice.memory';
+import { updates } from '../../platform/updates';
 import { type Kept, until } from '../offline-map/testing/app';
 import { contents, makeRelease, type Release } from '../offline-map/testing/mapServer';
 import { idleDriver } from './testing/idleDriver';
@@ -80,6 +81,17 @@ test('the first thing that went wrong is told, and a check on the way costs no m
   network.set({ type: 'wifi' });
   await comeBack(0);
   expect(state().lastCheck).toBeGreaterThan(lastCheck!);
+});
+
+test('what went wrong with a check by hand right after the start stays to be read', async () => {
+  const { center, announce, start, state } = startCenter();
+  announce(null);
+  vi.spyOn(updates, 'check').mockRejectedValueOnce(new Error('a log-in page answers'));
+  start();
+  await center.checkForUpdates('manual');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => !state().checking);
+  expect(state().checkError).toBe('a log-in page answers');
 });
 
 /** An app that has the old map of Odesa. */

@@ -109,6 +109,8 @@ export class UpdateCenter {
   readonly checkForUpdates = async (reason: 'launch' | 'resume' | 'manual'): Promise<void> => {
     const { store } = this;
     if (store.getUpdateCenter().checking) return;
+    // The check at launch looks at less, and would hide what went wrong with the driver's own.
+    if (reason === 'manual') clearTimeout(this.firstCheck);
     store.show({ checking: true });
     const unmetered = await isUnmetered().catch(() => false);
     const { lastCheck } = store.getUpdateCenter();
