@@ -131,7 +131,7 @@ const styles = StyleSheet.create({
   },
   wide: { flexDirection: 'row', gap: 10, width: 'auto', paddingLeft: 18, paddingRight: 24 },
   answer: { flex: 1, paddingHorizontal: 16 },
-  row: { flexDirection: 'row', alignItems: 'center', gap: 12, minHeight: TOUCH },
+  row: { flexDirection: 'row', alignItems: 'center', gap: 12, minHeight: TOUCH, paddingVertical: 6 },
   texts: { flex: 1 },
   list: { flexShrink: 1 },
 });
