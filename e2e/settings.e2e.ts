@@ -78,20 +78,6 @@ it('breaks no word in two where the driver wants large text', async () => {
   expect(Object.values(broken).flat()).toEqual([]);
 });
 
-it('says what each first question is about on a phone held sideways', async () => {
-  await app.browser.context.grantPermissions(['geolocation']);
-  const page = await app.open({ path: '/onboarding', size: { width: 640, height: 320 } });
-  const finger = await fingerOn(page);
-  const hidden: string[] = [];
-  for (const answer of ['Get started', 'Continue', 'Skip for now', 'Not now', 'Done']) {
-    const way = page.getByRole('button', { name: answer, exact: true });
-    await way.waitFor();
-    if (!(await page.getByRole('heading').filter(SEEN).evaluate(isOnTop))) hidden.push(answer);
-    await finger.tap(way);
-  }
-  expect(hidden).toEqual([]);
-});
-
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
 it('keeps every setting, and turns the running services at once', async () => {
@@ -205,4 +191,20 @@ it('leads links to the developer tools to the map until the driver has found the
   await visit('/more/developer?store');
   await page.getByRole('heading', { name: 'Developer' }).waitFor();
   expect(app.browser.errors).toEqual([]);
+});
+
+it('says what each first question is about on a phone held sideways', async () => {
+  await app.browser.context.grantPermissions(['geolocation']);
+  const page = await app.open({ path: '/onboarding', size: { width: 640, height: 320 } });
+  const finger = await fingerOn(page);
+  const hidden: string[] = [];
+  for (const answer of ['Get started', 'Continue', 'Skip for now', 'Not now', 'Done']) {
+    const way = page.getByRole('button', { name: answer, exact: true });
+    await way.waitFor();
+    if (!(await page.getByRole('heading').filter(SEEN).evaluate(isOnTop))) hidden.push(answer);
+    await finger.tap(way);
+  }
+  // The other screens are tried by somebody who has not allowed it yet.
+  await app.browser.context.clearPermissions();
+  expect(hidden).toEqual([]);
 });
