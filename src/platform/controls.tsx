@@ -40,18 +40,26 @@ export function FitGroup({ children }: { children: ReactNode }) {
   return <FitGroupContext value={group}>{children}</FitGroupContext>;
 }
 
-const changed = new Set<FittedGroup>();
+/** By the window they are drawn in: a covered one draws nothing. */
+const changed = new WeakMap<Window, Set<FittedGroup>>();
 
-/** Once for all texts that change in this turn, and still before the page is drawn. */
-function fitSoon(group: FittedGroup): void {
-  if (changed.size === 0) {
-    queueMicrotask(() => {
-      const groups = [...changed].map(texts => [...texts.values()]);
-      changed.clear();
-      shrink(groups);
-    });
+/**
+ * Once for all texts that change before the next drawing, which lays the page out in any case: here it would hold up whoever
+ * changed the page.
+ */
+function fitSoon(group: FittedGroup, { ownerDocument }: HTMLElement): void {
+  const page = ownerDocument.defaultView!;
+  const groups = changed.get(page);
+  if (groups) {
+    groups.add(group);
+    return;
   }
-  changed.add(group);
+  changed.set(page, new Set([group]));
+  page.requestAnimationFrame(() => {
+    const groups = [...changed.get(page)!].map(texts => [...texts.values()]);
+    changed.delete(page);
+    shrink(groups);
+  });
 }
 
 /** Text that shrinks until it fits its lines, to half its size at least. */
@@ -70,7 +78,7 @@ export function FitText({ lines = 1, ...props }: TextProps & { lines?: number })
     if (!element) return;
     fit.current = () => {
       group.set(element, { element, fontSize, lines });
-      fitSoon(group);
+      fitSoon(group, element);
     };
     const before = drawn.current;
     const words = element.textContent ?? '';

@@ -16,7 +16,7 @@ export interface Overlays {
 
 /**
  * The next frame of the screen. On the road the route's line begins anew with each position, and the frame in which the app
- * draws that one has enough to do.
+ * draws that one, or a new route, has enough to do.
  */
 const NEXT_FRAME_MS = 20;
 
@@ -29,8 +29,7 @@ export function createOverlays(
   const layers = new Map<Element, DeclaredLayer>();
   /** What the map holds now; null while it reads a style. */
   let drawn: { sources: Map<string, FeatureCollection>; layers: Layer[] } | null = null;
-  let planned = false;
-  let reshaping: ReturnType<typeof setTimeout> | undefined;
+  let planned: ReturnType<typeof setTimeout> | undefined;
   let isStacked = true;
   let reading = 0;
   let hasGraphics = true;
@@ -66,22 +65,12 @@ export function createOverlays(
 
   /** Components declare one by one; the map takes them together. */
   function plan(): void {
-    if (planned) return;
-    planned = true;
-    queueMicrotask(() => {
-      planned = false;
-      update();
-    });
-  }
-
-  /** For other shapes in the same layers. Whatever comes first takes them along. */
-  function planShapes(): void {
-    reshaping ??= setTimeout(update, NEXT_FRAME_MS);
+    planned ??= setTimeout(update, NEXT_FRAME_MS);
   }
 
   function update(): void {
-    clearTimeout(reshaping);
-    reshaping = undefined;
+    clearTimeout(planned);
+    planned = undefined;
     if (!drawn || !map.getContainer().isConnected) return;
     const { layers } = drawn;
     const next = isStacked ? layers : stack();
@@ -116,7 +105,7 @@ export function createOverlays(
     declareSource(id, data) {
       const wasEmpty = isEmpty(id);
       sources.set(id, data);
-      if (isEmpty(id) === wasEmpty) planShapes();
+      if (isEmpty(id) === wasEmpty) plan();
       else restack();
     },
     removeSource(id) {
