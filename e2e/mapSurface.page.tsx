@@ -8,7 +8,7 @@ import { useHeadingUp, useMoving } from '../src/components/map/orientation/headi
 import { useHasUsableMap } from '../src/config/packStyle';
 import type { LatLon } from '../src/nav/geo/frame';
 import { PositionProvider } from '../src/providers/position';
-import { useRouteSnapshot } from '../src/providers/runtime';
+import { useRuntime } from '../src/providers/runtime';
 import { getMapPacks, removeRegion } from '../src/services/offline-map/offlineMaps';
 import { show } from './show';
 import { DrivenCar } from './streetCar';
@@ -21,7 +21,7 @@ function Home() {
     recording: true,
     onTrip: true,
     isMoving: useMoving(),
-    route: useRouteSnapshot(),
+    routes: useRuntime().routes,
     log: text => surfacePage.notes.push(text),
   });
   const headingUpRad = useHeadingUp(null);

@@ -80,16 +80,22 @@ export function sameBy<Snapshot>(
   };
 }
 
-/** A service's last snapshot that was news to the component: those that are the `same` to it don't draw it again. */
+/**
+ * A service's last snapshot that was news to the component: those that are the `same` to it don't draw it again, nor does one
+ * that goes back to what it shows before it was drawn.
+ */
 export function useNews<Snapshot>(
   { subscribe, getSnapshot }: Source<Snapshot>,
   isSame: (before: Snapshot, now: Snapshot) => boolean,
 ): Snapshot {
-  const seen = useRef<{ snapshot: Snapshot } | null>(null);
+  const known = useRef<{ drawn?: { snapshot: Snapshot }; seen?: { snapshot: Snapshot } }>({}).current;
   const get = () => {
     const snapshot = getSnapshot();
-    if (!seen.current || !isSame(seen.current.snapshot, snapshot)) seen.current = { snapshot };
-    return seen.current.snapshot;
+    const same = [known.drawn, known.seen].find(before => before && isSame(before.snapshot, snapshot));
+    known.seen = same ?? { snapshot };
+    return known.seen.snapshot;
   };
-  return useSyncExternalStore(subscribe, get, get);
+  const snapshot = useSyncExternalStore(subscribe, get, get);
+  known.drawn = known.seen;
+  return snapshot;
 }

@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useScreens } from '../../platform/screens';
 import { sameBy, useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
-import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import type { Source } from '../../services/source';
 import type { TripState } from '../../triplog/tripDetector';
 import { openLessons } from '../guide/lessonProgress';
@@ -117,13 +116,7 @@ function useDriveCamera(trip: TripState): CameraModeControl {
     recording: trip === 'recording',
     onTrip: trip === 'recording' || trip === 'lingering',
     isMoving: useMoving(),
-    route: useNews(routes, isSameWay),
+    routes,
     log: text => recorder.note(text),
   });
 }
-
-const isSameWay = sameBy((route: RouteSnapshot | null) => [
-  route?.destination,
-  route?.plan,
-  route?.alternatives,
-]);

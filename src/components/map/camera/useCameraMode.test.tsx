@@ -2,6 +2,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
+import { fakeSource } from '../../../services/testing/fakeSource';
 import { onRecentreRequest, useCameraMode } from './useCameraMode';
 
 afterEach(() => {
@@ -14,24 +15,23 @@ const ROUTE = { destination: { lat: 46, lon: 30 }, plan: { lengthM: 5000 } } as 
 it('shows a new route whole, follows the car off, and comes back from a look around', () => {
   vi.useFakeTimers();
   const notes: string[] = [];
+  const routes = fakeSource<RouteSnapshot | null>(null);
   const standing = {
     recording: true,
     onTrip: true,
     isMoving: false,
-    route: null,
+    routes,
     log: (text: string) => notes.push(text),
   };
-  const { result, rerender } = renderHook(useCameraMode, {
-    initialProps: standing as Parameters<typeof useCameraMode>[0],
-  });
+  const { result, rerender } = renderHook(useCameraMode, { initialProps: standing });
   const after = (ms: number) => {
     act(() => vi.advanceTimersByTime(ms));
     return result.current.cameraMode;
   };
-  rerender({ ...standing, route: ROUTE });
+  act(() => routes.set(ROUTE));
   expect([result.current.cameraMode, result.current.overview]).toEqual(['free', 1]);
 
-  rerender({ ...standing, route: ROUTE, isMoving: true });
+  rerender({ ...standing, isMoving: true });
   expect([after(1900), after(100)]).toEqual(['free', 'follow-heading']);
   act(() => result.current.onGesture());
   expect([after(9900), after(1100)]).toEqual(['free', 'follow-heading']);
@@ -50,20 +50,20 @@ it('shows a new route whole, follows the car off, and comes back from a look aro
 
 it('follows a led car that nobody records, through a red light, until its route ends', () => {
   vi.useFakeTimers();
-  const parked = { recording: false, onTrip: false, isMoving: false, route: null, log() {} };
-  const { result, rerender } = renderHook(useCameraMode, {
-    initialProps: parked as Parameters<typeof useCameraMode>[0],
-  });
+  const routes = fakeSource<RouteSnapshot | null>(null);
+  const parked = { recording: false, onTrip: false, isMoving: false, routes, log() {} };
+  const { result, rerender } = renderHook(useCameraMode, { initialProps: parked });
   const after = (ms: number) => {
     act(() => vi.advanceTimersByTime(ms));
     return result.current.cameraMode;
   };
-  rerender({ ...parked, route: ROUTE, isMoving: true });
+  act(() => routes.set(ROUTE));
+  rerender({ ...parked, isMoving: true });
   expect(after(2000)).toBe('follow-heading');
   act(() => result.current.onGesture());
   expect([after(9900), after(1100)]).toEqual(['free', 'follow-heading']);
-  rerender({ ...parked, route: ROUTE });
-  expect(after(60_000)).toBe('follow-heading');
   rerender(parked);
+  expect(after(60_000)).toBe('follow-heading');
+  act(() => routes.set(null));
   expect(after(0)).toBe('follow');
 });

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import { nowMs } from '../../../platform/clock';
 import { Emitter } from '../../../platform/emitter';
+import { useNews } from '../../../providers/runtime';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
+import type { Source } from '../../../services/source';
 import { type CameraMode, type CameraState, cameraReducer, changeReason, INITIAL_CAMERA } from './cameraMode';
 
 const FIRST_TICK_MS = 2000;
@@ -15,7 +17,7 @@ export interface CameraModeInput {
   onTrip: boolean;
   /** The car drives, as far as is known: a speed that is lost on the way doesn't end a drive. */
   isMoving: boolean;
-  route: RouteSnapshot | null;
+  routes: Source<RouteSnapshot | null>;
   /** Notes for the trip log. */
   log(text: string): void;
 }
@@ -36,12 +38,12 @@ export function useCameraMode({
   recording,
   onTrip,
   isMoving,
-  route,
+  routes,
   log,
 }: CameraModeInput): CameraModeControl {
   const [camera, send] = useReducer(cameraReducer, INITIAL_CAMERA);
   const [overview, setOverview] = useState<number | null>(null);
-  const isLed = useLed(route !== null, isMoving);
+  const isLed = useLed(useNews(routes, isBothOrNone) !== null, isMoving);
   const isDriving = (recording || isLed) && isMoving;
   const isOnTrip = onTrip || isLed;
 
@@ -67,13 +69,16 @@ export function useCameraMode({
     if (reason) note(`camera ${camera.mode} by itself: ${reason}`);
   }, [camera]);
 
+  // A new route draws much anew in any case: the whole screen only where it moves the camera.
   const seen = useRef(NO_ROUTE);
-  useEffect(() => {
-    const step = followRoute(seen.current, route, { camera, isMoving });
+  const follow = useEffectEvent(() => {
+    const step = followRoute(seen.current, routes.getSnapshot(), { camera, isMoving });
     seen.current = step.seen;
     if (step.send) send({ type: step.send });
     if (step.frames) setOverview(count => (count ?? 0) + 1);
-  }, [route, camera, isMoving]);
+  });
+  useEffect(() => routes.subscribe(() => follow()), [routes]);
+  useEffect(() => follow());
 
   const lastTouchMs = useRef(Number.NEGATIVE_INFINITY);
   return {
@@ -92,6 +97,8 @@ export function useCameraMode({
     overview,
   };
 }
+
+const isBothOrNone = (a: RouteSnapshot | null, b: RouteSnapshot | null) => (a === null) === (b === null);
 
 /** Whether the car has set off on its route. Without an adapter nobody records such a drive; red lights don't end it. */
 function useLed(hasRoute: boolean, isMoving: boolean): boolean {
