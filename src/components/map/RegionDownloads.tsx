@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { formatMb } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
+import { hasBrokenFile } from '../../services/offline-map/brokenFiles';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import {
   downloadRegion,
@@ -69,12 +70,13 @@ function ActiveMap() {
   const { text2, ok, bad } = usePalette();
   const active = installedRegion(installed, installed.active);
   const isOld = active !== undefined && regionNeedsUpdate(installed, catalog, active.region);
+  const isDamaged = hasBrokenFile(installed);
   const details = active
     ? [
         formatMb(bytesOf(active)),
         `OSM ${active.osm_date}`,
         !active.graph && t('noRoadData'),
-        isOld && t('updateAvailable'),
+        isDamaged ? t('mapDamaged') : isOld && t('updateAvailable'),
       ]
     : [t('noMapYet')];
   const problem = downloadProblem(packs);
@@ -98,9 +100,11 @@ function ActiveMap() {
               onPress={() => void downloadRegion(active.region)}
             />
           ) : (
-            <T w="medium" size={13} color={active ? ok.c : text2}>
-              {t(active ? 'readyOffline' : 'notDownloaded')}
-            </T>
+            !isDamaged && (
+              <T w="medium" size={13} color={active ? ok.c : text2}>
+                {t(active ? 'readyOffline' : 'notDownloaded')}
+              </T>
+            )
           )}
         </View>
         {download && download.region === active?.region && <DownloadProgress download={download} />}

@@ -2,6 +2,7 @@ import type { Unsubscribe } from '../../platform/emitter';
 import type { onDownloadNetwork } from '../../services/offline-map/downloadNetwork';
 import type { MapPacksState } from '../../services/offline-map/mapPackStore';
 import type { OfflineMaps } from '../../services/offline-map/offlineMaps';
+import { regionNeedsUpdate } from '../../services/offline-map/releases';
 import { isFirstMapBrought, markFirstMapBrought } from '../../services/settings/preferences';
 
 /**
@@ -38,7 +39,8 @@ export function bringFirstMap(
 }
 
 function lostRegion({ catalog, installed }: MapPacksState): string | undefined {
-  return catalog?.regions.find(({ region }) => region === installed.active)?.region;
+  const { active } = installed;
+  return active !== null && regionNeedsUpdate(installed, catalog, active) ? active : undefined;
 }
 
 function onlyRegion({ catalog }: MapPacksState): string | undefined {

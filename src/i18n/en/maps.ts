@@ -24,6 +24,7 @@ export const mapsEn = {
   activeMap: 'In use',
   updateAvailable: 'Update available',
   noRoadData: 'no road data yet: update to get it',
+  mapDamaged: 'damaged: update to repair it',
   useMap: 'Use',
   readyOffline: 'Ready offline',
   mapUpdateWaiting: 'Downloaded. Installs when the trip or the route ends.',

@@ -31,6 +31,7 @@ export const mapsUk = {
   activeMap: 'Використовується',
   updateAvailable: 'Є оновлення',
   noRoadData: 'ще немає даних про дороги: оновіть мапу',
+  mapDamaged: 'файли пошкоджено: оновіть мапу',
   useMap: 'Використовувати',
   readyOffline: 'Готово офлайн',
   mapUpdateWaiting: 'Завантажено. Установимо, коли завершиться поїздка або маршрут.',

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { demoSearch } from '../../../maps/demo';
 import * as files from '../../platform/files.memory';
 import { type InstalledMaps, packFile, searchName } from './installedMaps';
-import { activeSearchIndex } from './offlineMaps';
+import { activeSearchIndex, offlineMaps } from './offlineMaps';
 
 const SEARCH = demoSearch();
 
@@ -60,4 +60,12 @@ it('tries a refused file once and closes it', () => {
     [`search index odesa: search file is 1000 bytes, header says ${SEARCH.length}`],
   ]);
   expect(activeSearchIndex(release('odesa', 'whole'))).not.toBeNull();
+});
+
+it('has a file looked at that opens, but is damaged further on', () => {
+  const lookAt = vi.spyOn(offlineMaps.broken, 'lookAt').mockImplementation(() => {});
+  const index = activeSearchIndex(release('odesa', 'damaged', SEARCH.slice().fill(0, 32_768, 36_864)))!;
+  expect(lookAt).not.toHaveBeenCalled();
+  expect(() => index.search('Генуезька')).toThrow('search file, word 0: no letters');
+  expect(lookAt).toHaveBeenCalledWith(expect.objectContaining({ region: 'odesa', md5: 'damaged' }));
 });

@@ -1,5 +1,8 @@
 import type { ByteSource } from '../../nav/mapmatch/graph/byteSource';
+import type { SearchResult } from '../../nav/search/results';
 import { SearchIndex } from '../../nav/search/searchIndex';
+import type { Steps } from '../../nav/search/steps';
+import type { SearchOptions } from '../../nav/search/textSearch';
 import * as files from '../../platform/files';
 import { type ActiveFile, activeSearchFile } from './activeFiles';
 import type { BrokenFiles } from './brokenFiles';
@@ -21,7 +24,7 @@ export class ActiveSearch {
    */
   readonly activeSearchIndex = (installed = this.packs.getMapPacks().installed): SearchIndex | null =>
     this.held.of(activeSearchFile(installed), file => {
-      const open = openIndex(file);
+      const open = openIndex(file, () => this.broken.lookAt(file));
       if (!open) this.broken.lookAt(file);
       return open;
     })?.index ?? null;
@@ -32,11 +35,30 @@ interface OpenIndex {
   close(): void;
 }
 
-function openIndex({ region, file }: ActiveFile): OpenIndex | null {
+/** Tells when a search fails: a file that is damaged further on can be opened all the same. */
+class WatchedIndex extends SearchIndex {
+  constructor(
+    source: ByteSource,
+    private readonly onDamage: () => void,
+  ) {
+    super(source);
+  }
+
+  override *searchInSteps(text: string, options?: SearchOptions): Steps<SearchResult[]> {
+    try {
+      return yield* super.searchInSteps(text, options);
+    } catch (error) {
+      this.onDamage();
+      throw error;
+    }
+  }
+}
+
+function openIndex({ region, file }: ActiveFile, onDamage: () => void): OpenIndex | null {
   let source: ByteSource | null = null;
   try {
     source = fileHandleByteSource(file);
-    const index = new SearchIndex(source);
+    const index = new WatchedIndex(source, onDamage);
     removeEntranceFiles();
     return { index, close: source.close };
   } catch (error) {

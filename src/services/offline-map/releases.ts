@@ -1,5 +1,5 @@
 import * as files from '../../platform/files';
-import type { CatalogAsset, CatalogRegion, MapCatalog } from './catalog';
+import type { CatalogAsset, CatalogRegion, CommonFile, MapCatalog } from './catalog';
 import {
   COMMON,
   graphName,
@@ -12,7 +12,7 @@ import {
 } from './installedMaps';
 
 /** Changes when a common file is added, removed, moved or changed. */
-export function commonFingerprint({ common }: Pick<MapCatalog, 'common'>): string {
+export function commonFingerprint({ common }: { common: Pick<CommonFile, 'path' | 'md5'>[] }): string {
   // By code units: every phone must get the same order, whatever its language.
   const sorted = common.toSorted((a, b) => (a.path < b.path ? -1 : Number(a.path > b.path)));
   return fnv1a(sorted.map(({ path, md5 }) => `${path}:${md5};`).join(''));

@@ -64,6 +64,12 @@ export class ActiveRoadGraph {
   /** After each report `current` may give another graph. */
   readonly subscribe = (listener: () => void): Unsubscribe => this.packs.subscribeMapPacks(listener);
 
+  /** For those who could not read the roads: a file that is damaged further on can be opened all the same. */
+  readonly doubt = (): void => {
+    const active = activeGraphFile(this.packs.getMapPacks().installed);
+    if (active) this.broken.lookAt(active);
+  };
+
   /** A graph with a tile cache of its own, which the caller closes. */
   readonly openActiveRoadGraph = (cacheTiles: number): RoadGraphEntry | null => {
     const { installed } = this.packs.getMapPacks();

@@ -194,6 +194,7 @@ function buildPosition(
   const error = (text: string) => {
     console.warn(text);
     reports.message(text, { level: 'error', tags: { feature: 'navigator' } });
+    activeRoadGraph.doubt();
   };
   return new NavigatorService({
     link,
@@ -281,6 +282,9 @@ function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteS
       stop: row => recorder.navRouteStop(row),
       progress: row => recorder.navRouteProgress(row),
     },
+  });
+  routes.subscribe(() => {
+    if (routes.getSnapshot()?.failure === 'no-road-graph') activeRoadGraph.doubt();
   });
   routes.resume();
   onAppState(state => {

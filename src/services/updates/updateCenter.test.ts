@@ -12,7 +12,9 @@ let maps: Record<'old' | 'new', Release>;
 
 beforeAll(async () => {
   maps = {
-    old: await makeRelease(contents('2026-01-01', { odesa: { tiles: 'old', graph: 'no roads' } })),
+    old: await makeRelease(
+      contents('2026-01-01', { odesa: { tiles: 'PMTiles, old', graph: 'no roads', search: 'no houses' } }),
+    ),
     new: await makeRelease(contents('2026-02-01', { odesa: { tiles: 'newer' } })),
   };
 });
@@ -135,25 +137,49 @@ test('a newer map is remembered without a network, and comes when it costs nothi
   expect(state().found.map).toBeNull();
 });
 
+/** What a power cut or a failing disk leaves of a file. */
+const zeros = (whole: Uint8Array) => new Uint8Array(whole.length);
+const cut = (whole: Uint8Array) => whole.slice(0, -1);
+const oneBlock = (whole: Uint8Array) => whole.with(-2, 0);
+
 test.each([
-  ['a road graph that a power cut has changed comes anew', /graph/, true],
-  ['so do the tiles', /pmtiles/, true],
-  ['what the app cannot read stays, when it is what was installed', /graph/, false],
-])('%s', async (_, name, isChanged) => {
+  ['roads that cannot be opened', /odesa.graph.bin/, zeros, 'start'],
+  ['tiles that are none', /pmtiles/, zeros, 'start'],
+  ['tiles that lack their end', /pmtiles/, cut, 'start'],
+  ['a style that nothing is drawn with', /style.json/, cut, 'start'],
+  ['damage that shows only as missing houses', /odesa.search.bin/, oneBlock, 'look by hand'],
+  ['damage that shows only as missing cameras', /cameras.json/, oneBlock, 'week'],
+])('a broken map is brought anew: %s', async (_, name, breaks, found) => {
   const kept = await withOldMap();
   const file = [...kept.files.keys()].find(path => name.test(path))!;
   const installed = kept.files.get(file)!;
-  if (isChanged) kept.files.set(file, new Uint8Array(installed.length));
-  const { publish, start, offlineMaps, maps: packs, downloads, keep } = startCenter({ kept });
+  kept.files.set(file, breaks(installed));
+  const { center, publish, start, appState, offlineMaps, maps: packs, keep } = startCenter({ kept });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   publish(maps.old);
-  if (file.includes('graph')) expect(offlineMaps.roadGraph.current()).toBeNull();
+  // The driver once didn't want this very release.
+  center.map.skipMap(packs.releaseFingerprint((await packs.loadCatalog())!, 'odesa')!);
+  offlineMaps.roadGraph.current();
   start();
   await vi.advanceTimersByTimeAsync(10_000);
+  if (found === 'look by hand') await center.checkForUpdates('manual');
+  if (found === 'week') appState.fake.set('background');
+  await until(() => keep().files.get(file)?.join() === installed.join());
   await until(() => !packs.getMapPacks().download);
-  expect(keep().files.get(file)).toEqual(installed);
-  expect(downloads.fake.calls).toHaveLength(isChanged ? 1 : 0);
-  if (isChanged) return;
+  const { catalog } = packs.getMapPacks();
+  expect(packs.regionNeedsUpdate(packs.getMapPacks().installed, catalog, 'odesa')).toBe(false);
+});
+
+test('a file that the app cannot read stays when it is what was installed, and is not looked at again', async () => {
+  const kept = await withOldMap();
+  const file = '/documents/maps/odesa.graph.bin';
+  const { publish, start, offlineMaps, downloads, keep } = startCenter({ kept });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  publish(maps.old);
+  expect(offlineMaps.roadGraph.current()).toBeNull();
+  start();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(downloads.fake.calls).toEqual([]);
 
   const next = startCenter({ kept: keep() });
   next.files.fake.calls.length = 0;

@@ -38,6 +38,8 @@ const FIRST_CHECK_MS = 5000;
 const FETCH_LIMIT_MS = 15_000;
 const RESUME_CHECK_EVERY_MS = 1_800_000;
 const CATALOG_EVERY_MS = 21_600_000;
+/** It reads hundreds of megabytes, and maps seldom break. */
+const FILES_EVERY_MS = 604_800_000;
 /** A later timer was held back with the whole app, which may be coming to the front just now. */
 const TIMER_SLACK_MS = 5000;
 const NOTICE_LINK = 'vurov://more/update';
@@ -102,7 +104,7 @@ export class UpdateCenter {
       updates.subscribe(() => this.followScript()),
     ];
     this.followScript();
-    void this.maps.broken.lookAtTiles();
+    void this.maps.broken.lookAtMap();
     this.firstCheck = setTimeout(() => void this.checkForUpdates('launch'), FIRST_CHECK_MS);
   };
 
@@ -120,6 +122,7 @@ export class UpdateCenter {
       return;
     }
     store.show({ unmetered, checkError: null });
+    const filesChecked = reason === 'manual' && this.checkFiles();
 
     const errors: (string | null)[] = [await failureOf(() => this.checkBuild())];
     if (reason !== 'launch') errors.push(await failureOf(checkScript));
@@ -132,6 +135,7 @@ export class UpdateCenter {
       if (await loadCatalog()) store.remember({ lastCatalogCheck: Date.now() });
       else errors.push(getMapPacks().catalogError);
     }
+    await filesChecked;
     errors.push(await failureOf(async () => this.map.refreshMap({ start: true })));
     const checkError = errors.find(error => error !== null) ?? null;
     store.show({ checking: false, lastCheck: Date.now(), checkError });
@@ -204,19 +208,29 @@ export class UpdateCenter {
     this.asking = false;
   }
 
+  private async checkFiles(): Promise<void> {
+    const error = await failureOf(() => this.maps.broken.checkAll());
+    if (error) console.warn('the map files are not checked', error);
+    else this.store.remember({ lastFileCheck: Date.now() });
+  }
+
   /** Their state changes with every downloaded block; only some of it matters here. */
   private followMapPacks(): Unsubscribe {
     const { getMapPacks, subscribeMapPacks } = this.maps.packs;
     const facts = () => {
       const { installed, catalog, download } = getMapPacks();
-      return [installed, catalog, download?.region, download?.phase];
+      return [installed, catalog, download?.region, download?.phase] as const;
     };
     let seen = facts();
     return subscribeMapPacks(() => {
       const now = facts();
       if (now.every((fact, i) => fact === seen[i])) return;
+      const isNewlyBroken = !hasBrokenFile(seen[0]) && hasBrokenFile(now[0]);
       seen = now;
+      // What the driver didn't want of a whole map may be what mends a broken one.
+      if (isNewlyBroken) this.store.remember({ skippedMap: null });
       this.map.refreshMap();
+      if (isNewlyBroken) void this.checkForUpdates('launch');
     });
   }
 
@@ -243,6 +257,9 @@ export class UpdateCenter {
     }
     if (state !== 'background') return;
     const sinceMs = Date.now();
+    // Now nobody looks at a map that stutters.
+    const isDue = elapsedMs(this.store.remembered().lastFileCheck, sinceMs) > FILES_EVERY_MS;
+    if (isDue && this.activity && !isDriving(this.activity)) void this.checkFiles();
     this.backgroundSinceMs = sinceMs;
     this.backgroundTimer = setTimeout(() => {
       if (Date.now() - sinceMs <= RELOAD_BACKGROUND_MS + TIMER_SLACK_MS) this.considerReload();

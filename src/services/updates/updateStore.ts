@@ -34,6 +34,8 @@ export interface StoredUpdateState {
   /** The map release that the driver doesn't want. */
   skippedMap: string | null;
   lastCatalogCheck: number;
+  /** When all files of the map in use were last read. */
+  lastFileCheck: number;
   map: MapUpdate | null;
   /** The build that the system's notice announced. */
   noticedBuild: number | null;
@@ -69,6 +71,7 @@ export class UpdateStore {
       snoozed: {},
       skippedMap: null,
       lastCatalogCheck: 0,
+      lastFileCheck: 0,
       map: null,
       noticedBuild: null,
       askedNotifications: false,
