@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MapPacksState } from '../../services/offline-map/mapPackStore';
-import { regionRows } from './regionRows';
+import { CATALOG_FRESH_MS, isCatalogStale, regionRows } from './regionRows';
 
 const region = (key: string, uk: string, size: number) => ({
   region: key,
@@ -35,4 +35,14 @@ it('lists what is on offer and what is installed, the whole country first', () =
   ]);
   const download = { region: 'volyn' } as MapPacksState['download'];
   expect(told({ download }).slice(0, 2)).toEqual(['Україна 91', 'Волинь 11 Downloading']);
+});
+
+it.each([
+  ['just loaded', 0, false],
+  ['just loaded, with the clock set back by a second since', -1000, false],
+  ['old', CATALOG_FRESH_MS + 1, true],
+  ['loaded while the clock was a year ahead', -31_536_000_000, true],
+])('takes a list of maps for what it is: %s', (_, ageMs, isStale) => {
+  const catalog = { regions: [] } as unknown as MapPacksState['catalog'];
+  expect(isCatalogStale({ catalog, catalogAt: 1e12 }, 1e12 + ageMs)).toBe(isStale);
 });

@@ -58,7 +58,8 @@ export function isCatalogStale(
   { catalog, catalogAt }: { catalog: MapCatalog | null; catalogAt: number | null },
   nowMs: number,
 ): boolean {
-  return !catalog || catalogAt === null || nowMs - catalogAt > CATALOG_FRESH_MS;
+  // The phone's clock may have been far ahead when the catalog came.
+  return !catalog || catalogAt === null || Math.abs(nowMs - catalogAt) > CATALOG_FRESH_MS;
 }
 
 /** In the driver's words; the services' own are English, and for developers. */

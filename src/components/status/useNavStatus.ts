@@ -67,7 +67,9 @@ export function useLinkBadge(): LinkBadge {
   const [overdue, setOverdue] = useState<number | null>(null);
   useEffect(() => {
     if (tryingSinceMs === null) return;
-    const leftMs = Math.max(0, tryingSinceMs + BADGE_BUSY_MAX_MS - Date.now());
+    // The clock may have been set back since.
+    const triedMs = Math.max(0, Date.now() - tryingSinceMs);
+    const leftMs = Math.max(0, BADGE_BUSY_MAX_MS - triedMs);
     const timer = setTimeout(() => setOverdue(tryingSinceMs), leftMs);
     return () => clearTimeout(timer);
   }, [tryingSinceMs]);

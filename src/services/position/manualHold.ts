@@ -64,7 +64,8 @@ export class ManualHold {
 
   /** Whether the driver should say if the car still stands there. */
   asking(): boolean {
-    return this.held !== null && this.nowMs() - this.held.confirmedAt >= MANUAL_ASK_AFTER_MS;
+    // The phone's clock may have been far ahead when the driver said so.
+    return this.held !== null && Math.abs(this.nowMs() - this.held.confirmedAt) >= MANUAL_ASK_AFTER_MS;
   }
 
   /** A line for the trip log, the first time that `asking` holds. */

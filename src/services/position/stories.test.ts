@@ -95,6 +95,17 @@ test('placed by the driver, who walks off and is asked later', () => {
   expect(rig.calibration.parkedPose(VIN)).toMatchObject(F);
 });
 
+test('placed while spoofed satellites had set the clock a year ahead, and asked later all the same', () => {
+  const rig = parkedAtB();
+  rig.service.setUserPosition(F, 1);
+  rig.setClockBack(365 * 24);
+  rig.pass(1);
+  expect(rig.dot()).toMatchObject({ ...F, manual: { asking: true } });
+  rig.service.answerManual(true);
+  rig.pass(14 * 60);
+  expect(rig.dot().manual).toMatchObject({ asking: false });
+});
+
 test('placed in a jam by a driver without an adapter, who drives off', () => {
   const rig = createCarRig();
   rig.forgetCar();

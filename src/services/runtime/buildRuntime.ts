@@ -327,7 +327,7 @@ function buildShare(
 }
 
 function sendFigures(link: VehicleLinkCore, sensors: SensorService, recorder: TripRecorder): void {
-  const telemetry = new TelemetryReporter({ sink: sentryMetricSink, nowMs: Date.now });
+  const telemetry = new TelemetryReporter({ sink: sentryMetricSink, nowMs: () => nowUs() / 1000 });
   const isRecording = () => recorder.getSnapshot().state === 'recording';
   link.subscribe(() => telemetry.onLink(link.getSnapshot()));
   sensors.gnss.on(({ speedMps }) => telemetry.onGnssFix(Number.isFinite(speedMps)));

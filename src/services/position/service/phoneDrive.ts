@@ -3,6 +3,7 @@ import type { LatLon } from '../../../nav/geo/frame';
 import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { NavPose } from '../../../nav/mapmatch/navigator/navRecords';
+import type { StoredPose } from '../calibrationStore';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { type PhoneEstimate, PhoneNavigator } from '../phoneOnly/phoneNavigator';
 import { widened } from './carriedPose';
@@ -152,10 +153,12 @@ function findStart({ hold, deps }: PositionState, car: string): { pose: NavPose;
     const sigmas = { posSigmaM: USER_POSITION_SIGMA_M, headingSigmaRad: USER_HEADING_SIGMA_RAD };
     return { pose: { ...current, ...sigmas }, words: 'manual position' };
   }
+  // One from the future was stored with a wrong clock, and would be the newest for years.
+  const ageMs = ({ savedAt }: StoredPose) => Math.abs(deps.nowMs() - savedAt);
   const [newest] = [car, PHONE_CAR]
     .flatMap(key => deps.calibration.parkedPose(key) ?? [])
     .filter(pose => !isMoving(pose))
-    .sort((a, b) => b.savedAt - a.savedAt);
+    .sort((a, b) => ageMs(a) - ageMs(b));
   if (!newest) return null;
   const minutes = Math.round((deps.nowMs() - newest.savedAt) / 60_000);
   return { pose: widened(newest), words: `parked pose, ${minutes} min old` };

@@ -39,7 +39,7 @@ export interface Followed {
  * stored survives `restart`, as it does the end of the app.
  */
 export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
-  const startMs = Date.UTC(2025, 2, 14, 7, 15);
+  let startMs = Date.UTC(2025, 2, 14, 7, 15);
   let nowUs = 1_000_000_000;
   const nowMs = () => startMs + nowUs / 1000;
   const calibration = new CalibrationStore(memoryStore(), { model: 'test', os: 'android 15' });
@@ -120,6 +120,10 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     forgetCar() {
       car = null;
       remembered = null;
+    },
+    /** The phone's clock was wrong until now. */
+    setClockBack(hours: number) {
+      startMs -= hours * 3_600_000;
     },
     /** A phone that sleeps lets no timer run; the test keeps the measurements away. */
     setAsleep(asleep: boolean) {
