@@ -76,6 +76,15 @@ it('stays small under many changes', () => {
   expect([reopened.get('position')?.trim(), reopened.get('kept')]).toEqual(['2999', 'since the start']);
 });
 
+it('stays small over many short runs of the app', () => {
+  for (let run = 0; run < 20; run++) {
+    const texts = openTexts(call, FILE);
+    for (let i = 0; i < 100; i++) texts.set('position', `${run} ${i}`.padStart(1000));
+    fake.restart();
+  }
+  expect(sizeOf(FILE)).toBeLessThan(400_000);
+});
+
 it('reports a full disk and keeps the text before', () => {
   const texts = openTexts(call, FILE);
   texts.set('a', 'old');

@@ -29,27 +29,29 @@ export function openTexts(call: Call, file: Uri): Texts {
   let size = 0;
   let limit = 0;
 
-  const reopen = () => {
+  const content = () => joined([...texts].map(entry => encodeRecord(entry)));
+  const reopen = (contentBytes: number) => {
     if (handle) call('close', handle);
     handle = 0;
     handle = call('openAppend', path);
     size = call('sizeOf', path) ?? 0;
-    limit = 2 * size + SLACK;
+    limit = 2 * contentBytes + SLACK;
   };
 
   const writeAnew = () => {
-    call('writeFile', path, joined([...texts].map(entry => encodeRecord(entry))));
-    reopen();
+    const bytes = content();
+    call('writeFile', path, bytes);
+    reopen(bytes.length);
   };
 
-  if (isWhole) reopen();
-  else {
-    // Nothing may be appended behind a damaged record: it would never be read.
+  if (isWhole) reopen(content().length);
+  // Nothing may be appended behind a damaged record: it would never be read. Many short runs make a long file, too.
+  if (!isWhole || size >= limit) {
     try {
       writeAnew();
     } catch (error) {
       // The texts can be read all the same, and the next change tries again.
-      console.warn('the texts stay damaged', error);
+      console.warn('the texts stay as they were', error);
     }
   }
   return {
