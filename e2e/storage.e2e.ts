@@ -37,6 +37,7 @@ it('finds every finished write after the browser was killed', async () => {
     const log = files.openAppend(`${folder}/one.ulg`);
     for (let i = 0; i < 100; i++) log.write(new TextEncoder().encode(`row ${i}\n`));
     files.writeText(`${folder}/index.json`, '[1]');
+    keyValue.setTextSoon('pose', 'parked');
     keyValue.setText('speed', '90');
   });
   await killed.kill();
@@ -46,7 +47,8 @@ it('finds every finished write after the browser was killed', async () => {
     const { files, keyValue } = platform;
     const folder = `${files.documentsUri}/trips`;
     const sizes = files.list(folder).map(file => [file.name, file.size]);
-    return [sizes, files.readText(`${folder}/one.ulg`).split('\n').at(-2), keyValue.getText('speed')];
+    const last = files.readText(`${folder}/one.ulg`).split('\n').at(-2);
+    return [sizes, last, keyValue.getText('pose'), keyValue.getText('speed')];
   });
   expect(found).toEqual([
     [
@@ -54,6 +56,7 @@ it('finds every finished write after the browser was killed', async () => {
       ['index.json', 3],
     ],
     'row 99',
+    'parked',
     '90',
   ]);
   await restarted.close();

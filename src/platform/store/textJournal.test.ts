@@ -92,3 +92,29 @@ it('reports a full disk and keeps the text before', () => {
   expect(() => texts.set('a', 'new')).toThrow('no space left');
   expect(texts.get('a')).toBe('old');
 });
+
+it('lets nobody wait who keeps something on every drive, and has it on the disk as soon as that has room', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const waiting: (() => void)[] = [];
+  const texts = openTexts(call, FILE, async (...all) => {
+    await new Promise<void>(resolve => waiting.push(resolve));
+    call('write', ...all);
+  });
+  const arrive = async () => {
+    for (const resolve of waiting.splice(0)) resolve();
+    await new Promise(resolve => setImmediate(resolve));
+  };
+  const onDisk = () => {
+    fake.restart();
+    return openTexts(call, FILE).get('pose');
+  };
+  fake.setFreeBytes(0);
+  texts.setSoon('pose', 'parked');
+  expect(texts.get('pose')).toBe('parked');
+  await arrive();
+  expect(warn).toHaveBeenCalledOnce();
+  texts.setSoon('pose', 'parked');
+  fake.setFreeBytes(1e6);
+  await arrive();
+  expect(onDisk()).toBe('parked');
+});

@@ -3,7 +3,7 @@ import { DrivingEmulator, type RoadDrive } from '../../devtools/emulator/driving
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import { RoadReader } from '../../nav/speed/roadReader';
 import { onAppState } from '../../platform/appState';
-import { forgiving, kvStore } from '../../platform/kvStore';
+import { kvStore, patientStore } from '../../platform/kvStore';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { type Observable, observable } from '../../platform/observable';
 import { location } from '../../platform/permissions';
@@ -51,9 +51,6 @@ import { linkReporter } from './linkReports';
 import { pruneTrips, startUploader } from './tripStorage';
 
 const { nowUs } = vehicleLink;
-
-/** What is known of adapters and cars. On a full disk it still serves this drive. */
-const carStore = forgiving(kvStore);
 
 /** Tiles kept in memory by each reader of the road graph. */
 const CACHE_TILES = { phoneOnly: 64, limitsAndCameras: 24, emulatedDrive: 16 };
@@ -126,7 +123,7 @@ function buildLink(makeRoadDrive: () => RoadDrive): VehicleLinkCore {
   const clock = createClock(nowUs);
   return new VehicleLinkCore({
     clock,
-    store: carStore,
+    store: patientStore,
     discovery: new NativeDiscovery(() => devSettings.get().showEmulators),
     createTransport: ({ id, transport }, remembered) =>
       transport === 'emulator'
@@ -176,7 +173,7 @@ function buildCanWheelSpeed(
     link,
     sensors,
     nowUs,
-    store: carStore,
+    store: patientStore,
     note: recorder.note,
     reports: {
       on: () => devSettings.get().carReports,
@@ -207,7 +204,7 @@ function buildPosition(
     longTasks: jsLongTasks,
     ...navigatorInWorker(error),
     canSpeed: can.feed,
-    calibration: new CalibrationStore(carStore, phone),
+    calibration: new CalibrationStore(patientStore, phone),
     roadGraph: activeRoadGraph,
     openPhoneGraph: () => openActiveRoadGraph(CACHE_TILES.phoneOnly),
     openLimitGraph: () => openActiveRoadGraph(CACHE_TILES.limitsAndCameras),
