@@ -12,6 +12,8 @@ interface Faults {
   isEndless?: boolean;
   /** The file's tag. */
   version?: string;
+  /** What the answer says that it is. */
+  type?: string;
 }
 
 const served = new Map<string, Faults & { content: Uint8Array<ArrayBuffer> }>();
@@ -52,9 +54,10 @@ async function answer(url: string, request: { headers: Record<string, string>; s
     status = from > 0 ? 206 : 200,
     isEndless,
     version,
+    type,
   } = file;
   if (status >= 400) return new Response(null, { status });
-  if (from > 0 && from >= content.length) return new Response(null, { status: 416 });
+  if (status === 206 && from >= content.length) return new Response(null, { status: 416 });
 
   const start = status === 206 ? from : 0;
   const cut = Math.min(content.length, start + cutAfter);
@@ -73,6 +76,7 @@ async function answer(url: string, request: { headers: Record<string, string>; s
     },
   });
   const told = new Headers(version ? { ETag: version } : {});
+  if (type) told.set('Content-Type', type);
   if (!isEndless) told.set('Content-Length', String(content.length - start));
   return new Response(body, { status, headers: told });
 }

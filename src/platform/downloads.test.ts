@@ -88,6 +88,13 @@ describe('a transfer', () => {
     expect(files.sizeOf(FILE)).toBe(1000);
   });
 
+  it('is not complete before all bytes are here, though the server never told how many there are', async () => {
+    fake.serve(URL, MAP.subarray(0, 1000), { isEndless: true });
+    await expect(transfer(URL, FILE, { size: MAP.length }).start()).rejects.toMatchObject({
+      kind: 'network',
+    });
+  });
+
   it('gives a silent connection up after a minute', async () => {
     vi.useFakeTimers();
     fake.serve(URL, MAP, { cutAfter: 10, hangs: true });

@@ -58,6 +58,10 @@ export async function receive(
     watch.moved();
     if (answer.status === 416) throw unusable('the server has no such part');
     if (!answer.ok) throw httpError(answer.status);
+    // A network that wants a log-in first answers for every server. Its page must not take the place of what is here.
+    if (size !== Infinity && isWebPage(answer)) {
+      throw new PlatformError('network', `a web page answered: ${url}`);
+    }
     let written = answer.status === 206 && from ? from : 0;
     const total = expectedSize(answer, written);
     if (size !== Infinity && total !== null && total !== size) throw changed(url, `${total} bytes`, size);
@@ -89,7 +93,7 @@ export async function receive(
       }
       if (written >= end) break;
     }
-    if (total !== null && written < end) {
+    if (written < end && end !== Infinity) {
       throw new PlatformError('network', `the connection ended at byte ${written} of ${end}: ${url}`);
     }
     await whenReady(() => store.flush(handle!));
@@ -123,6 +127,8 @@ async function openTarget(
   await whenReady(() => store.cut(handle, written));
   return handle;
 }
+
+const isWebPage = ({ headers }: Response) => headers.get('Content-Type')?.startsWith('text/html') ?? false;
 
 /** Null where the server does not say, or counts the bytes before unpacking. */
 function expectedSize(answer: Response, from: number): number | null {

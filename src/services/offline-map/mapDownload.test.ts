@@ -161,6 +161,25 @@ describe('a fault', () => {
   const tilesRequests = ({ downloads }: App) =>
     downloads.fake.calls.filter(({ url }) => url === TILES).map(({ from }) => from);
 
+  const LOG_IN = '<html>Welcome to our hotel!</html>';
+
+  it.each([
+    ['a log-in page', { type: 'text/html' }],
+    ['one that tells no length', { type: 'text/html; charset=utf-8', isEndless: true }],
+  ])('of a network that answers for every server costs nothing that arrived: %s', async (_, page) => {
+    const app = await withCatalog();
+    const tiles = release.files['odesa.pmtiles'];
+    app.downloads.fake.serve(TILES, tiles, { cutAfter: 2_000_000 });
+    void app.maps.downloadRegion('odesa');
+    await until(() => app.shown()?.phase === 'paused');
+    app.downloads.fake.serve(TILES, LOG_IN, { status: 200, ...page });
+    await until(() => tilesRequests(app).length > 1 && app.shown()?.phase === 'paused');
+    expect(app.shown()).toMatchObject({ interrupted: true, bytes: inTiles(2_000_000) });
+    app.downloads.fake.serve(TILES, tiles);
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks()).toMatchObject({ downloadError: null, installed: { active: 'odesa' } });
+  });
+
   it('of the connection costs a few seconds as long as more arrives each time', async () => {
     const app = await withCatalog();
     app.downloads.fake.serve(TILES, release.files['odesa.pmtiles'], { cutAfter: 600_000 });
