@@ -1,5 +1,6 @@
 import { type MapLogEntry, onMapLog } from '../../platform/map';
 import { reports } from '../../platform/reports';
+import { offlineMaps } from '../../services/offline-map/offlineMaps';
 
 /** Map views of phones say these in the course of normal work. */
 const NOISE = [
@@ -20,6 +21,7 @@ export function handleMapLog({ level, tag, message }: MapLogEntry): boolean {
   if (NOISE.some(noise => message.includes(noise))) return true;
   const text = `${tag}: ${message.replace(/\d+/g, '#')}`;
   console[CONSOLE[level]](text);
+  if (level === 'error') offlineMaps.broken.lookAtTiles();
   if (level === 'error' && !reported.has(text)) {
     reported.add(text);
     reports.message(`MapLibre ${text}`, { level, tags: { feature: 'map' } });

@@ -54,6 +54,13 @@ export class BrokenFiles {
     for (const [sum, isWhole] of looks) if (!isWhole) this.lookAt({ region, md5: sum });
   }
 
+  /** For a map that could not draw something. */
+  readonly lookAtTiles = (): void => {
+    const { installed } = this.packs.getMapPacks();
+    const record = installedRegion(installed, installed.active);
+    if (record) this.lookAt(record);
+  };
+
   /** For a file that could not be read. */
   lookAt({ region, md5 = BROKEN }: { region: string; md5?: string }): void {
     const record = installedRegion(this.packs.getMapPacks().installed, region);
