@@ -50,6 +50,8 @@ export interface MapDownloadJob extends DownloadPlan {
   pausedByDriver?: boolean;
   /** The driver resumed an automatic download by hand. */
   anyNetwork?: boolean;
+  /** A file that had arrived failed its check, and was wanted again. */
+  steppedBack?: boolean;
   /** The app ended during a step in front: maybe because of it, so only the driver starts it again. */
   checkEnded?: boolean;
 
@@ -109,6 +111,7 @@ const JOB: Fields<MapDownloadJob> = {
   auto: [isFlag, false],
   pausedByDriver: optional(isFlag),
   anyNetwork: optional(isFlag),
+  steppedBack: optional(isFlag),
   checkEnded: optional(isFlag),
   resume: optional(isRecordOf({ url: isText, fileUri: isText, resumeData: isText })),
   version: optional(isText),

@@ -15,7 +15,7 @@ const LASTING: PlatformErrorKind[] = ['space', 'resume', 'changed'];
 
 export const isSmall = ({ size }: MapJobFile) => size < SMALL_BYTES;
 
-const isFetched = ({ index, files }: MapDownloadJob) => index === files.length;
+export const isFetched = ({ index, files }: MapDownloadJob) => index === files.length;
 
 export const neededBytes = (total: number) => total + SPARE_BYTES;
 

@@ -28,6 +28,21 @@ export function arrivedBytes({ done, files: wanted, index }: DownloadPlan): numb
   return next ? done + Math.min(files.sizeOf(packFile(next.dest)) ?? 0, next.size) : done;
 }
 
+/**
+ * Takes the job back to the file that failed its check: a power cut or the disk may have changed it since it came. False: it
+ * has failed before, or some files have left their places.
+ */
+export function stepBack(job: MapDownloadJob): boolean {
+  const { files: wanted, checked = 0, installing, steppedBack } = job;
+  if (checked === wanted.length || installing || steppedBack) return false;
+  removeIfThere(wanted[checked].dest);
+  job.steppedBack = true;
+  job.index = checked;
+  job.done = wanted.slice(0, checked).reduce((sum, { size }) => sum + size, 0);
+  delete job.checking;
+  return true;
+}
+
 /** The tile file of a release. Each release has its own, so that the map can go on drawing from the old one. */
 export function newTilesName({ region, md5 }: CatalogRegion): string {
   return `${region}.${md5.slice(0, 8)}.pmtiles`;

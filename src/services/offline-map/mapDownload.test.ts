@@ -111,6 +111,9 @@ it('takes no more of an endless answer than the catalog announced', async () => 
 });
 
 describe('a fault', () => {
+  const tilesRequests = ({ downloads }: App) =>
+    downloads.fake.calls.filter(({ url }) => url === TILES).map(({ from }) => from);
+
   it.each<[string, (app: App) => void, string]>([
     ['a large file that is gone', app => app.downloads.fake.serve(TILES, '', { status: 410 }), 'HTTP 410'],
     ['a missing small file', app => app.downloads.fake.serve(smallFile, '', { status: 404 }), 'HTTP 404'],
@@ -132,6 +135,26 @@ describe('a fault', () => {
     expect(app.maps.getMapPacks().downloadError).toBe(message);
     expect(app.reports).toEqual([expect.stringContaining(message)]);
     expect(app.mapFiles()).toEqual({});
+  });
+
+  it.each([
+    ['common.staging/style.json', 'lost'],
+    ['odesa.pmtiles.part', 'changed'],
+  ])('of the disk costs only the file that it hit: %s is %s', async (name, what) => {
+    const app = await withCatalog();
+    const { files, maps } = app;
+    const file = `${files.documentsUri}/maps/${name}`;
+    const stop = maps.subscribeMapPacks(() => {
+      if (app.shown()?.phase !== 'verifying') return;
+      stop();
+      if (what === 'lost') files.remove(file);
+      else files.writeText(file, 'x'.repeat(LARGE));
+    });
+    void maps.downloadRegion('odesa');
+    await until(() => !app.shown());
+    expect(maps.getMapPacks()).toMatchObject({ downloadError: null, installed: { active: 'odesa' } });
+    expect(tilesRequests(app)).toHaveLength(what === 'lost' ? 1 : 2);
+    expect(app.reports).toHaveLength(1);
   });
 
   it('a disk that turns out full ends it with the same words as one that is known to be', async () => {
@@ -157,9 +180,6 @@ describe('a fault', () => {
     expect(app.shown()).toMatchObject({ interrupted: true });
     expect(app.downloads.fake.calls.filter(({ url }) => url === smallFile)).toHaveLength(3);
   });
-
-  const tilesRequests = ({ downloads }: App) =>
-    downloads.fake.calls.filter(({ url }) => url === TILES).map(({ from }) => from);
 
   const LOG_IN = '<html>Welcome to our hotel!</html>';
 

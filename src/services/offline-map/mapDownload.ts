@@ -4,9 +4,9 @@ import { PlatformError, type PlatformErrorKind } from '../../platform/errors';
 import * as files from '../../platform/files';
 import { type DownloadPlan, type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
-import { isPassing, mayTransfer, neededBytes, retryDelayMs, waitsForWifi } from './downloadRules';
+import { isFetched, isPassing, mayTransfer, neededBytes, retryDelayMs, waitsForWifi } from './downloadRules';
 import type { InstalledRegions } from './installedRegions';
-import { arrivedBytes, removeJobFiles, removeLeftovers } from './installFiles';
+import { arrivedBytes, removeJobFiles, removeLeftovers, stepBack } from './installFiles';
 import type { MapPackStore } from './mapPackStore';
 import { planJob } from './planDownload';
 import type { LeftDownload } from './restoreDownload';
@@ -178,14 +178,14 @@ export class MapDownloads {
   /** The driver's wish to pause holds, whatever ended the run. */
   private fail(error: Error, job: MapDownloadJob, pausedByDriver: boolean): void {
     const file = job.files[job.index];
-    if (!isPassing(error, job)) {
-      this.report(error, job, file?.label ?? 'verify');
-      if (pausedByDriver || kindOf(error) === 'space') this.discard(error);
-      else void this.takeNewer(error, job);
+    if (isPassing(error, job)) {
+      if (this.retries === 0) this.report(error, job, file.label);
+      this.tryLater(error, job, pausedByDriver);
       return;
     }
-    if (this.retries === 0) this.report(error, job, file.label);
-    this.tryLater(error, job, pausedByDriver);
+    if (!job.steppedBack) this.report(error, job, file?.label ?? 'verify');
+    if (pausedByDriver || kindOf(error) === 'space') this.discard(error);
+    else void this.findAnotherWay(error, job);
   }
 
   private tryLater(error: Error, job: MapDownloadJob, pausedByDriver = false): void {
@@ -198,14 +198,14 @@ export class MapDownloads {
     if (!pausedByDriver) this.scheduleRetry();
   }
 
-  /** Since the download began the server may have got newer maps, and removed or replaced the files of the old ones. */
-  private async takeNewer(error: Error, job: MapDownloadJob): Promise<void> {
+  /** To try the same again would not help. Since the download began the server may have got newer maps, or a new file. */
+  private async findAnotherWay(error: Error, job: MapDownloadJob): Promise<void> {
     const catalog = await this.packs.loadCatalog();
     if (this.job !== job) return;
-    const { pausedByDriver, index, files } = job;
-    // No run has heard of a pause meanwhile.
-    const isHeld = pausedByDriver || !mayTransfer(job, this.network);
-    if ((!catalog || isHeld) && index < files.length) return this.tryLater(error, job, pausedByDriver);
+    if (!isFetched(job) && !(catalog && this.mayGoOn(job))) {
+      this.tryLater(error, job, job.pausedByDriver);
+      return;
+    }
     const id = job.region.region;
     const entry = catalog?.regions.find(({ region }) => region === id);
     const planned = catalog && entry && planJob(this.packs.getMapPacks().installed, catalog, entry).files;
@@ -216,7 +216,15 @@ export class MapDownloads {
       // Servers that share the work may each have a name of their own for the same file.
       delete job.version;
       await this.goOn(job, arrivedBytes(job));
+    } else if (isFetched(job) && stepBack(job)) {
+      if (planned && this.mayGoOn(job)) await this.goOn(job, arrivedBytes(job));
+      else this.tryLater(error, job);
     } else this.discard(error);
+  }
+
+  /** To be asked after a wait without a run, which would have heard of a pause. */
+  private mayGoOn(job: MapDownloadJob): boolean {
+    return !job.pausedByDriver && mayTransfer(job, this.network);
   }
 
   private report(error: Error, { region, index, files }: MapDownloadJob, file: string): void {
