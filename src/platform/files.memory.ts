@@ -25,6 +25,8 @@ export const fake = {
   setAsset(asset: unknown, file: Uri) {
     assets.set(asset, file);
   },
+  /** The file store as a restart would find it, were the power cut right now. */
+  afterPowerCut: (pick: (below: number) => number) => new FileStore(disk.afterPowerCut(pick)),
   /** Ends the app as the system would: open files are gone, finished writes stay. */
   restart() {
     store = new FileStore(disk);

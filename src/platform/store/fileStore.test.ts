@@ -160,6 +160,32 @@ describe('file store', () => {
     expect(seen.size).toBe(new Set(states.map(state => JSON.stringify(state))).size);
   });
 
+  it('leaves every file whole, old or new, when the power is cut again and again', () => {
+    for (let seed = 1; seed <= 100; seed++) {
+      const pick = random(seed);
+      let disk = new MemoryDisk();
+      // The first start writes the journal through to the disk.
+      new FileStore(disk).writeFile('/documents/kept', bytes('v0;'));
+      for (let version = 0; version < 60; version++) {
+        const store = new FileStore(disk);
+        expect(store.exists('/documents/kept'), `seed ${seed}, version ${version}`).toBe(true);
+        for (const [path, content] of Object.entries(contentOf(store))) {
+          expect(content, `seed ${seed}, ${path}`).toBe(content.slice(0, 3).repeat(content.length / 3));
+        }
+        for (const end = version + pick(15); version < end; version++) {
+          const path = `/documents/${pick(5) || 'kept'}`;
+          const change = pick(6);
+          if (change === 0) store.removeWaste();
+          else if (!store.exists(path) || change > 2 || path.endsWith('kept')) {
+            store.writeFile(path, bytes(`v${version % 10};`.repeat(pick(4000))));
+          } else if (change === 1) store.remove(path);
+          else store.rename(path, `moved${version}`);
+        }
+        disk = disk.afterPowerCut(pick);
+      }
+    }
+  });
+
   it.each(['remove', 'replace'])('lets an open reader keep the old content after a %s', how => {
     const disk = new MemoryDisk();
     const store = new FileStore(disk);

@@ -1,5 +1,8 @@
 import type { Disk, DiskFile } from './disk';
 
+/** A disk writes so many bytes at a time, in an order of its own. */
+const BLOCK = 4096;
+
 /** A disk for tests. `capacity` is shared by all files, like a browser's quota. */
 export class MemoryDisk implements Disk {
   capacity = Infinity;
@@ -41,7 +44,7 @@ export class MemoryDisk implements Disk {
     return bytes;
   }
 
-  /** What a restart finds after the power was cut right now. */
+  /** What a restart finds after the app was killed right now. */
   copy(): MemoryDisk {
     const copy = new MemoryDisk();
     copy.capacity = this.capacity;
@@ -50,17 +53,31 @@ export class MemoryDisk implements Disk {
       const bytes = new Uint8Array(file.getSize());
       file.read(bytes, { at: 0 });
       copy.file(name).write(bytes, { at: 0 });
+      copy.file(name).flush();
     }
     return copy;
+  }
+
+  /** What a restart finds after the power was cut right now: of what was not flushed, some blocks are lost. */
+  afterPowerCut(pick: (below: number) => number): MemoryDisk {
+    const left = this.copy();
+    for (const [name, file] of this.files) file.loseBlocks(left.file(name), pick);
+    return left;
   }
 }
 
 class MemoryFile implements DiskFile {
-  isFlushed = true;
   private bytes = new Uint8Array(0);
   private size = 0;
+  private flushedSize = 0;
+  /** The blocks written since the last flush, as they were before. */
+  private readonly before = new Map<number, Uint8Array<ArrayBuffer>>();
 
   constructor(private readonly disk: MemoryDisk) {}
+
+  get isFlushed(): boolean {
+    return this.before.size === 0;
+  }
 
   getSize(): number {
     return this.size;
@@ -75,8 +92,8 @@ class MemoryFile implements DiskFile {
   write(bytes: Uint8Array, { at }: { at: number }): number {
     const end = at + bytes.length;
     if (end > this.size) this.truncate(end);
+    this.keepBefore(at, end);
     this.bytes.set(bytes, at);
-    this.isFlushed = false;
     return bytes.length;
   }
 
@@ -89,11 +106,31 @@ class MemoryFile implements DiskFile {
       grown.set(this.bytes.subarray(0, this.size));
       this.bytes = grown;
     }
+    this.keepBefore(size, this.size);
     this.bytes.fill(0, size, this.size);
     this.size = size;
   }
 
   flush(): void {
-    this.isFlushed = true;
+    this.before.clear();
+    this.flushedSize = this.size;
+  }
+
+  loseBlocks(copy: DiskFile, pick: (below: number) => number): void {
+    if (this.isFlushed) return;
+    for (const [block, content] of this.before) {
+      if (pick(2) === 0) copy.write(content, { at: block * BLOCK });
+    }
+    copy.truncate(pick(2) === 0 ? this.flushedSize : this.size);
+    copy.flush();
+  }
+
+  private keepBefore(from: number, end: number): void {
+    for (let block = Math.floor(from / BLOCK); block * BLOCK < end; block++) {
+      if (this.before.has(block)) continue;
+      const content = new Uint8Array(BLOCK);
+      content.set(this.bytes.subarray(block * BLOCK, (block + 1) * BLOCK));
+      this.before.set(block, content);
+    }
   }
 }

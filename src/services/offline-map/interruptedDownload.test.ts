@@ -109,6 +109,25 @@ it('survives the end of the app at any moment', { timeout: LONG_MS }, async () =
   for (const [moment, kept] of moments) await goOn(kept, moment);
 });
 
+it('survives a power cut, after which files and settings may be of different moments', async () => {
+  const app = startApp({ kept: installed });
+  // A start writes through to the disk what was there before.
+  app.files.fake.restart();
+  const rng = new Rng(5);
+  const pick = (below: number) => rng.index(below);
+  const texts = [app.keep().texts];
+  const moments = new Map<string, Kept>();
+  beforeFileCalls(app, (operation, call) => {
+    texts.push(app.keep().texts);
+    const older = texts.at(-1 - pick(Math.min(6, texts.length)))!;
+    if (pick(4) === 0) moments.set(`${operation}, file call ${call}`, { ...app.keep(pick), texts: older });
+  });
+  await begin(app, newer);
+  await until(() => !app.maps.getMapPacks().download);
+  expect(moments.size).toBeGreaterThan(10);
+  for (const [moment, kept] of moments) await goOn(kept, moment);
+});
+
 it('never takes an old file for a new one that got lost during the install', async () => {
   const app = startApp({ kept: installed });
   let kept: Kept | undefined;

@@ -58,11 +58,11 @@ export function startApp({ kept = NOTHING, before }: { kept?: Kept; before?: () 
         downloads.fake.serve(folder + encodeURIComponent(asset), bytes);
       }
     },
-    /** What would be left if the app ended now. */
-    keep(): Kept {
+    /** What would be left if the app ended now, or with `pick`, which chooses below a number, if the power did. */
+    keep(pick?: (below: number) => number): Kept {
       const { fake, getText } = keyValue;
       return {
-        files: filesIn('/documents'),
+        files: filesIn('/documents', pick && files.fake.afterPowerCut(pick)),
         texts: new Map(fake.keys().map(key => [key, getText(key)!])),
       };
     },
@@ -79,12 +79,11 @@ export function startApp({ kept = NOTHING, before }: { kept?: Kept; before?: () 
   };
 }
 
-function filesIn(folder: string, found = new Map<string, Uint8Array>()) {
-  const { store } = files;
+function filesIn(folder: string, store = files.store, found = new Map<string, Uint8Array>()) {
   if (!store.exists(folder)) return found;
   for (const { name, size } of store.list(folder)) {
     const path = `${folder}/${name}`;
-    if (size === null) filesIn(path, found);
+    if (size === null) filesIn(path, store, found);
     else found.set(path, store.readFile(path));
   }
   return found;
