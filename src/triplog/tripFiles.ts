@@ -73,6 +73,15 @@ export function roomLeft(files: Pick<TripFiles, 'freeBytes'>): number {
 
 const isMissing = (error: unknown) => error instanceof PlatformError && error.kind === 'missing';
 
+/** For the start: what the last run packed has long been shared, takes as much room as all trips, and no browser removes it. */
+export function removeOldArchive(): void {
+  try {
+    if (platformFiles.exists(ARCHIVE_FOLDER)) platformFiles.remove(ARCHIVE_FOLDER);
+  } catch (error) {
+    console.warn('the last archive of trips stays', error);
+  }
+}
+
 export function createTripFiles(files: Files = platformFiles): TripFiles {
   const uri = (name: string) => `${FOLDER}/${encodeURIComponent(name)}`;
   const list = (): ListedFile[] => {

@@ -71,6 +71,19 @@ test('old trips make room for new ones, a little after a trip has ended', async 
   expect(ids()).not.toContain(second);
 });
 
+test('trips packed for sharing take no second room once the app has ended', async () => {
+  getRuntime().recorder.manualStart();
+  await pass(2);
+  getRuntime().recorder.manualStop();
+  const packed = getRuntime().recorder.archiveAll();
+  await pass(1);
+  const archive = await packed;
+  expect(files.exists(archive!)).toBe(true);
+  restartApp();
+  expect(getRuntime().recorder.getSnapshot().trips).toHaveLength(1);
+  expect(files.exists(archive!)).toBe(false);
+});
+
 test('a recording by hand and its settings outlast the end of the app', async () => {
   getRuntime().recorder.manualStart();
   getRuntime().setDevSettings({ phoneOnly: true });

@@ -8,7 +8,7 @@ import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { type Observable, observable } from '../../platform/observable';
 import { location } from '../../platform/permissions';
 import { reports } from '../../platform/reports';
-import { createTripFiles } from '../../triplog/tripFiles';
+import { createTripFiles, removeOldArchive } from '../../triplog/tripFiles';
 import { TripRecorder } from '../../triplog/tripRecorder';
 import { NativeDiscovery } from '../../vehicle/adapters/discovery';
 import { NativeTransport } from '../../vehicle/adapters/nativeTransport';
@@ -69,6 +69,7 @@ function buildRuntime(): AppRuntime {
   const recorder = startRecorder(link, sensors);
   const can = buildCanWheelSpeed(link, sensors, recorder);
   const uploader = TRIP_UPLOAD_ORIGIN ? startUploader(TRIP_UPLOAD_ORIGIN, recorder) : null;
+  removeOldArchive();
   pruneTrips(recorder, uploader);
   jsLongTasks.start();
   const position = buildPosition(
