@@ -42,19 +42,20 @@ export function createLine(): Line {
 }
 
 /** The caller's end. */
-export function syncCaller(line: Line, post: (request: SyncRequest) => void): Call {
+export function syncCaller(line: Line, post: (request: SyncRequest) => void, patienceMs = PATIENCE_MS): Call {
   const head = new Int32Array(line, 0, HEAD_BYTES / 4);
   const room = new Uint8Array(line, HEAD_BYTES);
   let calls = 0;
 
   const exchange = (request: Omit<SyncRequest, 'call'>) => {
-    const before = calls;
     calls += 1;
     post({ ...request, call: calls });
-    waitWhile(head, before);
+    waitFor(head, calls, patienceMs);
   };
 
   return (operation, ...args) => {
+    // An answer that nobody waited for any more must not meet this call in the shared memory, nor be taken for its own.
+    waitFor(head, calls, patienceMs);
     const last = args.at(-1) as unknown;
     if (last instanceof Uint8Array && last.length <= ROOM) {
       // In a message each block would be a copy, and their collection would hold up the page now and then.
@@ -119,17 +120,18 @@ export function syncAnswers(line: Line) {
   };
 }
 
-function waitWhile(head: Int32Array, value: number): void {
-  const end = performance.now() + PATIENCE_MS;
+function waitFor(head: Int32Array, call: number, patienceMs: number): void {
+  if (Atomics.load(head, DONE) === call) return;
+  const end = performance.now() + patienceMs;
   if (typeof document === 'undefined') {
-    Atomics.wait(head, DONE, value, PATIENCE_MS);
+    Atomics.wait(head, DONE, call - 1, patienceMs);
   } else {
     // The page's main thread may not sleep.
-    for (let turn = 1; Atomics.load(head, DONE) === value; turn++) {
+    for (let turn = 1; Atomics.load(head, DONE) !== call; turn++) {
       if (turn % 10_000 === 0 && performance.now() > end) break;
     }
   }
-  if (Atomics.load(head, DONE) === value)
+  if (Atomics.load(head, DONE) !== call)
     throw new PlatformError('unavailable', 'the file worker does not answer');
 }
 
