@@ -262,7 +262,7 @@ function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteS
   const routes = new RouteService({
     position,
     nowUs,
-    store: kvStore,
+    store: patientStore,
     note: recorder.note,
     openGraph: () => openActiveRoadGraph(ROUTER_CACHE_TILES),
     graphKey: activeRoadGraph.currentKey,
