@@ -7,8 +7,6 @@ const SMALL_BYTES = 4_000_000;
 const MOST_TOGETHER = 6;
 /** Left on the device for trips and everything else. */
 const SPARE_BYTES = 300_000_000;
-/** After each fault that may pass and brought nothing new; the last one again and again. */
-const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000, 1_800_000];
 /** The server no longer has the file that the catalog names. Any other answer may be a better one in a minute. */
 const GONE = [404, 410];
 const LASTING: PlatformErrorKind[] = ['space', 'resume', 'changed'];
@@ -18,8 +16,6 @@ export const isSmall = ({ size }: MapJobFile) => size < SMALL_BYTES;
 export const isFetched = ({ index, files }: MapDownloadJob) => index === files.length;
 
 export const neededBytes = (total: number) => total + SPARE_BYTES;
-
-export const retryDelayMs = (retries: number): number => RETRY_DELAYS_MS[retries] ?? RETRY_DELAYS_MS.at(-1)!;
 
 /** The small files that come next. */
 export function smallFilesAhead({ files, index }: MapDownloadJob): MapJobFile[] {

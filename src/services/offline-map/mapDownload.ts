@@ -4,7 +4,8 @@ import { PlatformError, type PlatformErrorKind } from '../../platform/errors';
 import * as files from '../../platform/files';
 import { type DownloadPlan, type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
-import { isFetched, isPassing, mayTransfer, neededBytes, retryDelayMs, waitsForWifi } from './downloadRules';
+import { DownloadRetries } from './downloadRetries';
+import { isFetched, isPassing, mayTransfer, neededBytes, waitsForWifi } from './downloadRules';
 import type { InstalledRegions } from './installedRegions';
 import { arrivedBytes, removeJobFiles, removeLeftovers, stepBack } from './installFiles';
 import type { MapPackStore } from './mapPackStore';
@@ -39,11 +40,7 @@ export class MapDownloads {
   private networkSource: DownloadNetworkSource | null = null;
   private leaveNetworkSource: Unsubscribe = () => {};
   private readonly leaveAppState: Unsubscribe;
-  private retryTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Automatic ones since the download last got on. */
-  private retries = 0;
-  /** A server that sends a file from its start each time must not count as getting on, or it costs a data plan. */
-  private mostArrived = 0;
+  private readonly retries = new DownloadRetries();
   /** The last run ended since the server could not give a file, while the connection was good. */
   private serverFails = false;
   private noteStep: (text: string) => void = () => {};
@@ -75,8 +72,7 @@ export class MapDownloads {
       return;
     }
     this.job = { ...plan, auto };
-    this.retries = 0;
-    this.mostArrived = 0;
+    this.retries.forget();
     await this.goOn(this.job, 0);
   };
 
@@ -91,17 +87,17 @@ export class MapDownloads {
   readonly resumeDownload = async ({ byDriver = true } = {}): Promise<void> => {
     const { job, shown } = this;
     if (!job || shown?.phase !== 'paused') return;
-    clearTimeout(this.retryTimer);
+    this.retries.cancel();
     delete job.pausedByDriver;
     delete job.checkEnded;
-    if (byDriver) this.retries = 0;
+    if (byDriver) this.retries.startOver();
     if (byDriver && job.auto) job.anyNetwork = true;
     await this.goOn(job, shown.bytes);
   };
 
   /** Ends the download and deletes what it fetched. */
   readonly cancelDownload = (): void => {
-    clearTimeout(this.retryTimer);
+    this.retries.cancel();
     this.endRun();
     this.discard();
   };
@@ -131,7 +127,7 @@ export class MapDownloads {
 
   /** Stops where it is, as when the app ends: the next start takes it up. */
   close(): void {
-    clearTimeout(this.retryTimer);
+    this.retries.cancel();
     this.leaveAppState();
     this.leaveNetworkSource();
     this.endRun();
@@ -150,7 +146,7 @@ export class MapDownloads {
       const isInstalled = await run.toEnd();
       if (this.run !== run) return;
       this.run = null;
-      this.retries = 0;
+      this.retries.startOver();
       if (isInstalled) this.forget();
       else this.showPaused(job, Math.max(job.done, this.shown?.bytes ?? 0), run.pauseWish === 'network');
       // The network may have come back while the last files were still arriving.
@@ -175,11 +171,14 @@ export class MapDownloads {
     this.packs.showDownload({ download });
   }
 
-  /** The driver's wish to pause holds, whatever ended the run. */
+  /**
+   * What may pass is waited for; anything else ends the download, unless there is another way to the map. The driver's wish to
+   * pause holds, whatever ended the run.
+   */
   private fail(error: Error, job: MapDownloadJob, pausedByDriver: boolean): void {
     const file = job.files[job.index];
     if (isPassing(error, job)) {
-      if (this.retries === 0) this.report(error, job, file.label);
+      if (this.retries.isFirst) this.report(error, job, file.label);
       this.tryLater(error, job, pausedByDriver);
       return;
     }
@@ -192,8 +191,7 @@ export class MapDownloads {
     this.serverFails = kindOf(error) === 'http';
     trySaveJob(job);
     const arrived = arrivedBytes(job);
-    if (arrived > this.mostArrived) this.retries = 0;
-    this.mostArrived = Math.max(arrived, this.mostArrived);
+    this.retries.failedAt(arrived);
     this.showPaused(job, arrived, !pausedByDriver);
     if (!pausedByDriver) this.scheduleRetry();
   }
@@ -260,15 +258,14 @@ export class MapDownloads {
 
   /** Out of the foreground nothing is tried again; the return to it takes over. */
   private scheduleRetry(): void {
-    clearTimeout(this.retryTimer);
+    this.retries.cancel();
     if (getAppState() !== 'active') return;
-    this.retryTimer = setTimeout(() => {
-      this.retries += 1;
+    this.retries.schedule(() => {
       const { job, shown } = this;
       if (job && shown?.interrupted && mayTransfer(job, this.network)) {
         void this.resumeDownload({ byDriver: false });
       }
-    }, retryDelayMs(this.retries));
+    });
   }
 
   private readonly takeNetwork = (kind: DownloadNetworkKind): void => {
@@ -284,7 +281,7 @@ export class MapDownloads {
     if (shown.phase === 'downloading' && !allowed) this.run?.pause('network');
     if (shown.phase !== 'paused' || !shown.interrupted) return;
     if (allowed && getAppState() === 'active') {
-      this.retries = 0;
+      this.retries.startOver();
       void this.resumeDownload({ byDriver: false });
     } else this.showPaused(job, shown.bytes, true);
   }
