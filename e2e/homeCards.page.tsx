@@ -240,18 +240,7 @@ function HomeCards() {
   );
 }
 
-function StillMap() {
-  return (
-    <MapSurface
-      mode="free"
-      ghostView={false}
-      headingUpRad={null}
-      pin={null}
-      onUserInteraction={nothing}
-      onLongPress={nothing}
-    />
-  );
-}
+const StillMap = () => <MapSurface camera={{ mode: 'free', headingUpRad: null }} />;
 
 declare global {
   var cardsPage: { scenes: string[]; show(scene: string): void };

@@ -28,12 +28,14 @@ function Home() {
   return (
     <>
       <MapSurface
-        mode={camera.cameraMode}
-        overview={camera.overview}
-        headingUpRad={headingUpRad}
-        ghostView={false}
+        camera={{
+          mode: camera.cameraMode,
+          headingUpRad,
+          overview: camera.overview,
+          onGesture: camera.onGesture,
+          log: text => surfacePage.notes.push(text),
+        }}
         pin={pin}
-        onUserInteraction={camera.onGesture}
         onLongPress={(at, pick) => {
           setPin(at);
           surfacePage.picks.push(pick);
@@ -41,7 +43,6 @@ function Home() {
         onReady={() => {
           surfacePage.isReady = true;
         }}
-        logCamera={text => surfacePage.notes.push(text)}
       />
       {useHasUsableMap() ? null : <MapSetup />}
     </>

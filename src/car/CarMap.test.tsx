@@ -62,9 +62,12 @@ it('follows the driver’s fingers, and then the car again', () => {
   render(<CarMapRoot zoom={0.5} insets={{ top: 12.6 }} />);
   const touch = (kind: CarMapGesture['kind'], more: Omit<CarMapGesture, 'kind'> = {}) => {
     act(() => car.gesture({ kind, ...more }));
-    return [map.mode, map.followZoomShift, car.shown.Recentre];
+    return [map.camera.mode, map.camera.zoomShift, car.shown.Recentre];
   };
-  expect(map).toMatchObject({ insets: { top: 13, right: 0, bottom: 0, left: 0 }, scheme: 'light' });
+  expect(map).toMatchObject({
+    camera: { insets: { top: 13, right: 0, bottom: 0, left: 0 } },
+    scheme: 'light',
+  });
 
   // A map that follows is only brought nearer.
   expect(touch('scale', { factor: 2, x: 10, y: 10 })).toEqual(['follow-heading', 1.5, true]);
@@ -88,16 +91,16 @@ it('follows the driver’s fingers, and then the car again', () => {
   ]);
 
   pass(30_000);
-  expect(map.mode).toBe('free');
+  expect(map.camera.mode).toBe('free');
   touch('scroll', { dx: 1, dy: 1 });
   drive(10);
   pass(9500);
-  expect(map.mode).toBe('free');
+  expect(map.camera.mode).toBe('free');
   pass(1500);
-  expect([map.mode, car.shown.Recentre]).toEqual(['follow-heading', false]);
+  expect([map.camera.mode, car.shown.Recentre]).toEqual(['follow-heading', false]);
   touch('scroll', { dx: 1, dy: 1 });
   act(requestRecentre);
-  expect(map.mode).toBe('follow-heading');
+  expect(map.camera.mode).toBe('follow-heading');
   drive(0);
 });
 

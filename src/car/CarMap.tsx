@@ -65,20 +65,16 @@ export function CarMap({
   return (
     <>
       <MapSurface
-        mode={mode}
-        headingUpRad={useHeadingUp(null)}
+        camera={{
+          mode,
+          headingUpRad: useHeadingUp(null),
+          zoomShift: zoom + zoomShift,
+          insets: covered,
+          headingUpDotAt: 0.85,
+        }}
         scheme={dark ? 'dark' : 'light'}
-        insets={covered}
-        carScale={scale}
-        carGuidelineSizes
-        onOwnScreen
-        headingUpDotAt={0.85}
-        followZoomShift={zoom + zoomShift}
-        ghostView={false}
-        pin={null}
+        carScreen={{ scale, guidelineSizes: true }}
         creditAt={null}
-        onUserInteraction={() => {}}
-        onLongPress={() => {}}
         onReady={useDrawWatch()}
         control={control}
       />

@@ -8,6 +8,7 @@ import { useNews, useRecorderValue, useRuntime } from '../../providers/runtime';
 import { CAMERA_BUTTON_SIZE } from '../hud/CameraButton';
 import type { DroppedPin } from '../hud/pinName';
 import { FRAME_PADDING, fittedPadding } from '../map/camera/cameraMath';
+import type { CameraWish } from '../map/camera/cameraWish';
 import type { CameraModeControl } from '../map/camera/useCameraMode';
 import { MAP_CREDIT_HEIGHT } from '../map/MapCredit';
 import { MapSurface, type MapSurfaceProps } from '../map/MapSurface';
@@ -39,25 +40,25 @@ export function HomeMap({ camera, placing, pin, onPin, showsGhost, barHeight, ..
   const stacks = useStacks(cards);
   useTurnNote(turn);
   const compass = useWalkingCompass(turn);
+  const { creditAt, framePadding } = useFreeSpace(turn, barHeight, stacks);
   return (
     <View style={useTurnedBox(turn)}>
       <MapSurface
-        mode={camera.cameraMode}
-        overview={camera.overview}
-        onUserInteraction={camera.onGesture}
-        ghostView={showsGhost}
+        camera={{
+          mode: camera.cameraMode,
+          headingUpRad: useHeadingUp(compass),
+          ghostView: showsGhost,
+          overview: camera.overview,
+          insets: useDotInsets(turn, stacks),
+          framePadding,
+          onGesture: camera.onGesture,
+          log: text => recorder.note(text),
+        }}
         compass={compass}
-        headingUpRad={useHeadingUp(compass)}
+        placing={placing}
         pin={placing.step ? null : pin}
         onLongPress={({ lat, lon }, pick) => onPin({ lat, lon, pick })}
-        placing={placing.step}
-        placeFrom={placing.from}
-        onCenter={placing.setCenter}
-        onTap={placing.aim}
-        placedMark={placing.mark}
-        logCamera={text => recorder.note(text)}
-        insets={useDotInsets(turn, stacks)}
-        {...useFreeSpace(turn, barHeight, stacks)}
+        creditAt={creditAt}
       />
     </View>
   );
@@ -129,7 +130,7 @@ function useFreeSpace(
   turn: MapTurn,
   barHeight: number,
   stacks: Stacks,
-): Pick<MapSurfaceProps, 'creditAt' | 'framePadding'> {
+): Pick<MapSurfaceProps, 'creditAt'> & Pick<CameraWish, 'framePadding'> {
   const { width, height } = useWindow();
   const { bottom } = useInsets();
   if (turn !== 0) return { creditAt: { bottom: 14, left: 0, right: 0 } };

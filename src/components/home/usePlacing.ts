@@ -3,7 +3,7 @@ import type { LatLon } from '../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../nav/geo/geodesy';
 import type { NavigatorService } from '../../services/position/navigatorService';
 import type { CameraMode } from '../map/camera/cameraMode';
-import type { PlacedMark, PlacingStep } from '../map/placingSteps';
+import type { MapPlacing, PlacedMark } from '../map/placingSteps';
 import { onPlacingRequest, takePlacingRequest } from './placingRequest';
 
 /** The mark of a placed car goes when the dot is farther from it. */
@@ -31,20 +31,13 @@ export interface PlacingInput {
   onStart(): void;
 }
 
-export interface Placing {
-  step: PlacingStep;
-  from: LatLon | null;
+export interface Placing extends MapPlacing {
   hasHeading: boolean;
-  mark: PlacedMark | null;
   /** Begins at the shown position unless told otherwise. */
   start(at?: LatLon): void;
   stop(): void;
-  /** The map's middle, which lies under the pin. */
-  setCenter(center: LatLon): void;
   /** The car is under the pin. */
   placeHere(): void;
-  /** The car faces this point. */
-  aim(at: LatLon): void;
   finish(): void;
   /** `answered`: the driver was asked and isn't there any more. */
   forgetManual(answered?: boolean): void;

@@ -13,7 +13,9 @@ import { PositionProvider } from '../../providers/position';
 import { packFile, writeInstalled } from '../../services/offline-map/installedMaps';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
+import type { CameraWish } from './camera/cameraWish';
 import type { MapControlHandle, MapSurfaceProps } from './MapSurface';
+import type { MapPlacing } from './placingSteps';
 import { provideMapServices } from './testing/mapServices';
 
 const HERE = { lat: 46.48, lon: 30.72 };
@@ -27,7 +29,14 @@ const STANDING: ShownPosition = {
   trust: 'TRUSTED',
 };
 const DRIVING = { ...STANDING, speedMps: 14 };
-const FREED = { mode: 'free' as const };
+const CAR_SCREEN = { carScreen: { scale: 2, guidelineSizes: true } };
+const FREED = { camera: { mode: 'free' as const } };
+
+/** What the screen wants otherwise than before. */
+type Change = Omit<Partial<MapSurfaceProps>, 'camera' | 'placing'> & {
+  camera?: Partial<CameraWish>;
+  placing?: Partial<MapPlacing>;
+};
 
 files.makeFolder(packFile('common'));
 files.writeText(packFile('odesa.pmtiles'), '');
@@ -54,18 +63,22 @@ afterEach(() => {
 });
 
 /** A screen with the map, which has loaded, and a car. */
-async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapshot | null = null) {
+async function openMap(first: Change = {}, route: RouteSnapshot | null = null) {
   const services = provideMapServices();
   services.know({ position: STANDING, route });
-  let props: MapSurfaceProps = {
-    mode: 'follow',
-    ghostView: false,
-    headingUpRad: 1,
-    pin: null,
-    onUserInteraction: vi.fn(),
-    onLongPress: vi.fn(),
-    ...first,
+  const told = { onGesture: vi.fn(), onLongPress: vi.fn(), setCenter: vi.fn(), aim: vi.fn() };
+  const { onGesture, onLongPress, setCenter, aim } = told;
+  let props: MapSurfaceProps = { camera: { mode: 'follow', headingUpRad: 1, onGesture }, onLongPress };
+  const change = ({ camera, placing, ...others }: Change) => {
+    const before = props.placing ?? { step: null, from: null, mark: null, setCenter, aim };
+    props = {
+      ...props,
+      ...others,
+      camera: { ...props.camera, ...camera },
+      placing: placing ? { ...before, ...placing } : props.placing,
+    };
   };
+  change(first);
   const drawn = vi.fn();
   const draw = () => (
     <I18nProvider>
@@ -83,11 +96,11 @@ async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapsho
     map,
     /** What the map was told while it loaded. */
     opening: map.calls.splice(0).map(([name]) => name),
-    props,
+    ...told,
     drawn,
     chosen: services.chosen,
-    show(change: Partial<MapSurfaceProps>) {
-      props = { ...props, ...change };
+    show(wish: Change) {
+      change(wish);
       rerender(draw());
     },
     know: (change: Parameters<typeof services.know>[0]) => act(() => services.know(change)),
@@ -102,10 +115,10 @@ async function openMap(first: Partial<MapSurfaceProps> = {}, route: RouteSnapsho
 it('shows the whole uncertainty at first, and the road ahead once the car has driven', async () => {
   // The cards leave the dot's place on the road free, but not the middle.
   const insets = (dotAt: number) => ({ top: dotAt === 0.5 ? 500 : 100, bottom: 0, left: 0, right: 0 });
-  const { map, show, know, told } = await openMap({ insets });
+  const { map, show, know, told } = await openMap({ camera: { insets } });
   know({ position: { ...STANDING, accuracyM: 1000 } });
   expect(map.camera).toMatchObject({ tracking: 'plain', zoom: 12.5, pitch: 0, bearing: 0 });
-  show({ mode: 'follow-heading' });
+  show({ camera: { mode: 'follow-heading' } });
   expect(map.camera).toMatchObject({ tracking: 'course', zoom: 12.5, pitch: 50 });
   const dot = () => told().findLast(([name]) => name === 'setUserLocationSource')?.[2];
   show({ scheme: 'dark' });
@@ -116,12 +129,12 @@ it('shows the whole uncertainty at first, and the road ahead once the car has dr
   expect(dot()).toEqual({ x: 0.5, y: expect.closeTo((100 + 0.8 * 744) / 844) });
 
   know({ position: DRIVING });
-  show({ headingUpRad: null });
+  show({ camera: { headingUpRad: null } });
   expect(map.camera).toMatchObject({ tracking: 'plain', zoom: 16, pitch: 0 });
 });
 
 it('follows the car without being drawn anew for each position', async () => {
-  const { know, drawn } = await openMap({ mode: 'follow-heading' });
+  const { know, drawn } = await openMap({ camera: { mode: 'follow-heading' } });
   know({ position: DRIVING });
   drawn.mockClear();
   for (let i = 1; i <= 5; i++)
@@ -132,11 +145,11 @@ it('follows the car without being drawn anew for each position', async () => {
 });
 
 it('leaves the map where the driver dragged it, and lays it flat', async () => {
-  const { map, props, show, know, told } = await openMap({ mode: 'follow-heading' });
+  const { map, onGesture, show, know, told } = await openMap({ camera: { mode: 'follow-heading' } });
   know({ position: DRIVING });
   told();
   act(() => map.drag({ center: HERE }, { hold: true }));
-  expect(props.onUserInteraction).toHaveBeenCalled();
+  expect(onGesture).toHaveBeenCalled();
   show(FREED);
   expect([map.camera?.tracking, told().filter(([name]) => name === 'stop')]).toEqual([undefined, []]);
   act(() => map.drag({ center: HERE }));
@@ -145,22 +158,21 @@ it('leaves the map where the driver dragged it, and lays it flat', async () => {
 });
 
 it('means the place that was asked for while the map still glides there, and goes on to it', async () => {
-  const onCenter = vi.fn();
-  const { map, show, told } = await openMap({ ...FREED, onCenter });
+  const { map, show, told, setCenter } = await openMap(FREED);
   const far = { lat: 50.45, lon: 30.52 };
   told();
-  show({ placing: 'position', placeFrom: far });
+  show({ placing: { step: 'position', from: far } });
   const glide = { center: far, zoom: 18, pitch: 0, bearing: 0, durationMs: 500 };
   const pass = () => map.view.onRegionChanging?.({ center: HERE, byUser: false });
   act(pass);
-  expect(onCenter).toHaveBeenLastCalledWith(far);
-  show({ placing: 'heading' });
+  expect(setCenter).toHaveBeenLastCalledWith(far);
+  show({ placing: { step: 'heading' } });
   expect(told()).toEqual([['stop', glide]]);
   act(() => vi.advanceTimersByTime(500));
 
-  show({ placing: 'position' });
+  show({ placing: { step: 'position' } });
   act(() => map.drag({ center: HERE }, { hold: true }));
-  expect(onCenter).toHaveBeenLastCalledWith(HERE);
+  expect(setCenter).toHaveBeenLastCalledWith(HERE);
 });
 
 const ROUTE = {
@@ -172,7 +184,7 @@ const ROUTE = {
 
 it('shows a route whole after the map was set free, and only once', async () => {
   const { show, told } = await openMap({}, ROUTE);
-  show({ ...FREED, overview: 1 });
+  show({ camera: { mode: 'free', overview: 1 } });
   const moves = told().filter(([name]) => name !== 'setUserLocationSource');
   expect(moves).toEqual([
     ['stop', { zoom: 15.5, pitch: 0, durationMs: 600 }],
@@ -181,20 +193,19 @@ it('shows a route whole after the map was set free, and only once', async () => 
       expect.objectContaining({ center: { lat: expect.closeTo(46.48), lon: 30.72 }, pitch: 0, bearing: 0 }),
     ],
   ]);
-  show({ mode: 'follow' });
+  show({ camera: { mode: 'follow' } });
   show(FREED);
   expect(told().map(([name]) => name)).not.toContain('ease');
 });
 
 it('shows no route whole while it follows the car, as when its region was renewed on the way', async () => {
-  const { opening } = await openMap({ overview: 1 }, ROUTE);
+  const { opening } = await openMap({ camera: { overview: 1 } }, ROUTE);
   expect(opening).toContain('setUserLocationSource');
   expect(opening).not.toContain('ease');
 });
 
 it('names the street under a resting finger, and takes a tap while the car is turned', async () => {
-  const onTap = vi.fn();
-  const { map, props, show } = await openMap({ onTap });
+  const { map, onLongPress, aim, show } = await openMap();
   const street = {
     type: 'LineString' as const,
     coordinates: [
@@ -206,7 +217,7 @@ it('names the street under a resting finger, and takes a tap while the car is tu
     layers.includes('street-pick')
       ? [{ type: 'Feature', properties: { name: 'Море' }, geometry: street }]
       : [];
-  const press = (change: Partial<MapSurfaceProps> = {}) => {
+  const press = (change: Change = {}) => {
     show(change);
     return act(async () => {
       map.longPress(HERE);
@@ -215,17 +226,17 @@ it('names the street under a resting finger, and takes a tap while the car is tu
   };
   await press();
   const pick = { zoom: 15.4, street: { name: 'Море', nameEn: null }, onBuilding: false };
-  expect(props.onLongPress).toHaveBeenLastCalledWith(HERE, pick);
+  expect(onLongPress).toHaveBeenLastCalledWith(HERE, pick);
   map.drawnFeatures = () => {
     throw new Error('busy');
   };
   await press();
-  expect(props.onLongPress).toHaveBeenLastCalledWith(HERE, { zoom: 15.4, street: null });
-  await press({ placing: 'position' });
-  expect(onTap).not.toHaveBeenCalled();
-  await press({ placing: 'heading' });
-  expect(onTap).toHaveBeenCalledWith(HERE);
-  expect(props.onLongPress).toHaveBeenCalledTimes(2);
+  expect(onLongPress).toHaveBeenLastCalledWith(HERE, { zoom: 15.4, street: null });
+  await press({ placing: { step: 'position' } });
+  expect(aim).not.toHaveBeenCalled();
+  await press({ placing: { step: 'heading' } });
+  expect(aim).toHaveBeenCalledWith(HERE);
+  expect(onLongPress).toHaveBeenCalledTimes(2);
 });
 
 it('hides the dot on the standing car, and lets it be while nobody looks', async () => {
@@ -233,19 +244,19 @@ it('hides the dot on the standing car, and lets it be while nobody looks', async
   const HIDDEN = 4;
   know({ parkedCar: STANDING });
   expect(fed().at(-1)).toBe(HIDDEN);
-  show({ placedMark: { at: { lat: 46.5, lon: 30.7 }, headingRad: 1, draft: false } });
+  show({ placing: { mark: { at: { lat: 46.5, lon: 30.7 }, headingRad: 1, draft: false } } });
   expect(fed()).toEqual([0]);
   appState.set('background');
   know({ position: { ...STANDING } });
   expect(fed()).toEqual([]);
-  show({ onOwnScreen: true });
+  show(CAR_SCREEN);
   know({ position: { ...STANDING } });
   expect(fed().length).toBeGreaterThan(0);
 });
 
 it('is moved by a screen of its own, which takes alternatives with a tap', async () => {
   const control = createRef<MapControlHandle>();
-  const { map, show, told, chosen } = await openMap({ control, carScale: 2, followZoomShift: 0.5 });
+  const { map, show, told, chosen } = await openMap({ ...CAR_SCREEN, control, camera: { zoomShift: 0.5 } });
   expect(map.camera?.zoom).toBe(15.5);
   act(() => map.layOut(800, 480));
   told();

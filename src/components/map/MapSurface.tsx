@@ -1,11 +1,10 @@
 import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { entranceArea } from '../../config/mapEntrances';
-import { type CarPose, dotOnCar } from '../../config/mapParkedCar';
 import type { MapStyle } from '../../config/mapStyle';
-import { useScreenStyle } from '../../config/screenStyle';
+import { type CarScreen, useScreenStyle } from '../../config/screenStyle';
 import type { LatLon } from '../../nav/geo/frame';
-import { type Insets, useColorScheme } from '../../platform/display';
+import { useColorScheme } from '../../platform/display';
 import {
   type Bounds,
   MapCamera,
@@ -14,17 +13,14 @@ import {
   MapView,
   type MapViewHandle,
 } from '../../platform/map';
-import { useParkedCar } from '../../providers/position';
-import { useNews, useRuntime } from '../../providers/runtime';
+import { useRuntime } from '../../providers/runtime';
 import { installedRegion } from '../../services/offline-map/installedMaps';
 import { activeCameras, useMapPacks } from '../../services/offline-map/offlineMaps';
-import { possibleMps } from '../../services/position/possibleSpeed';
 import { ANDROID_BLURS } from '../../theme/glass';
 import { Colors, type Scheme } from '../../theme/palette';
 import { useFedPuck, usePuckSource } from './appPuck';
-import type { CameraMode } from './camera/cameraMode';
-import type { DotInsets } from './camera/followCamera';
-import { type MapControl, useMapControl } from './camera/mapControl';
+import type { CameraWish } from './camera/cameraWish';
+import { createMapControl, type MapControl } from './camera/mapControl';
 import { useMapCamera } from './camera/useMapCamera';
 import {
   DrivenCameras,
@@ -40,7 +36,8 @@ import { MapCredit, type MapCreditProps } from './MapCredit';
 import './mapLog';
 import { alternativeAt, type MapPick, pickAt } from './mapPresses';
 import type { CompassHeading } from './orientation/compassHeading';
-import { type PlacedMark, type PlacingStep, STANDING_MPS } from './placingSteps';
+import type { MapPlacing } from './placingSteps';
+import { useDotOnCar, useStandingCar } from './standingCar';
 
 /** For a screen whose touches don't reach the map. */
 export interface MapControlHandle extends MapControl {
@@ -49,51 +46,23 @@ export interface MapControlHandle extends MapControl {
 }
 
 export interface MapSurfaceProps {
-  mode: CameraMode;
-  /** Shows the dot together with the satellite fix that is not believed. */
-  ghostView: boolean;
-  /** Shown by the puck in place of the car's course. */
-  compass?: CompassHeading | null;
-  /** The way that is up in "follow-heading"; null when none is known. */
-  headingUpRad: number | null;
-  /** The driver moved the map. */
-  onUserInteraction(): void;
-  onLongPress(at: LatLon, pick: MapPick): void;
-  pin: LatLon | null;
-  /** Takes the camera's notes for the trip log. */
-  logCamera?(text: string): void;
-  placing?: PlacingStep;
-  placeFrom?: LatLon | null;
-  /** The middle of the map while the car's place is chosen. */
-  onCenter?(center: LatLon): void;
-  /** A tap while the way is chosen that the car faces. */
-  onTap?(at: LatLon): void;
-  placedMark?: PlacedMark | null;
-  /** Each new number shows the whole route. */
-  overview?: number | null;
-  /** Points from the edges; null shows no credit. */
-  creditAt?: MapCreditProps['at'] | null;
-  onReady?(): void;
+  camera: CameraWish;
   /** The system's unless told otherwise. */
   scheme?: Scheme;
-  /** Edges of the view that panels cover, in points. */
-  insets?: DotInsets;
-  /** The map is fed while the app is not in front: it has a screen of its own. */
-  onOwnScreen?: boolean;
-  /** How much larger than a phone's the car's screen draws. */
-  carScale?: number;
-  /** Keeps to the sizes that the makers of car screens ask for. */
-  carGuidelineSizes?: boolean;
-  /** Where the dot lies with the way of travel up, as a share of the free height from its top. */
-  headingUpDotAt?: number;
+  /** Only for a map on the car's own screen, which is fed also while the app is not in front. */
+  carScreen?: CarScreen;
+  /** Shown by the puck in place of the car's course. */
+  compass?: CompassHeading | null;
+  placing?: MapPlacing;
+  pin?: LatLon | null;
+  onLongPress?(at: LatLon, pick: MapPick): void;
+  /** Points from the edges; null shows no credit. */
+  creditAt?: MapCreditProps['at'] | null;
+  /** The map has its style. */
+  onReady?(): void;
   control?: Ref<MapControlHandle>;
-  /** Zoom levels by which the camera follows nearer. */
-  followZoomShift?: number;
-  /** What cards cover when a route is shown whole, in points; without it the usual room stays free. */
-  framePadding?: Insets;
 }
 
-const NO_INSETS: Insets = { top: 0, bottom: 0, left: 0, right: 0 };
 const CREDIT_AT = { bottom: 8, left: 18 };
 /** Where a map without a region begins. */
 const FIRST_ZOOM = 15.4;
@@ -101,13 +70,9 @@ const NO_SIZE = { width: 0, height: 0 };
 
 /** The offline map with the car on it, and a camera that goes along. */
 export function MapSurface(props: MapSurfaceProps) {
-  const { carScale, carGuidelineSizes = true } = props;
   const systemScheme = useColorScheme() === 'dark' ? 'dark' : 'light';
   const scheme = props.scheme ?? systemScheme;
-  const style = useScreenStyle(
-    scheme,
-    carScale ? { scale: carScale, guidelineSizes: carGuidelineSizes } : undefined,
-  );
+  const style = useScreenStyle(scheme, props.carScreen);
   return (
     <View style={[StyleSheet.absoluteFill, { backgroundColor: Colors[scheme].bg }]}>
       {style ? <DrivenMap {...props} scheme={scheme} style={style} /> : null}
@@ -116,35 +81,21 @@ export function MapSurface(props: MapSurfaceProps) {
 }
 
 function DrivenMap({
+  camera,
   scheme,
   style,
-  mode,
-  ghostView,
+  carScreen,
   compass = null,
-  headingUpRad,
-  onUserInteraction,
+  placing,
+  pin = null,
   onLongPress,
-  pin,
-  logCamera,
-  placing = null,
-  placeFrom = null,
-  onCenter,
-  onTap,
-  placedMark = null,
-  overview = null,
   creditAt = CREDIT_AT,
   onReady,
-  insets = NO_INSETS,
-  onOwnScreen = false,
-  carScale,
-  headingUpDotAt = 0.8,
   control,
-  followZoomShift = 0,
-  framePadding,
 }: MapSurfaceProps & { scheme: Scheme; style: MapStyle }) {
   const palette = Colors[scheme];
   const { installed } = useMapPacks();
-  const runtime = useRuntime();
+  const { routes } = useRuntime();
 
   const map = useRef<MapViewHandle>(null);
   const [loaded, setLoaded] = useState(false);
@@ -154,47 +105,30 @@ function DrivenMap({
   const [zoom, setZoom] = useState(FIRST_ZOOM);
   const [area, setArea] = useState<Bounds | null>(null);
 
-  const { cameraRef, director, native } = useMapCamera({
-    mapReady,
-    mapSize,
-    insets,
-    headingUpDotAt,
-    mode,
-    headingUpRad,
-    ghostView,
-    placing,
-    placeFrom,
-    overview,
-    framePadding,
-    onCenter,
-    onUserInteraction,
-    logCamera,
-    zoomOffset: followZoomShift - (carScale ? Math.log2(carScale) : 0),
-  });
+  const screenScale = carScreen?.scale;
+  const { cameraRef, director, native } = useMapCamera(camera, { mapReady, mapSize, screenScale, placing });
   usePuckSource(map, { loaded, scheme, anchor: native.anchor, onSet: setMapReady });
 
-  const car = useShownCar(placedMark);
-  useFedPuck(map, { ready: mapReady, always: onOwnScreen, hidden: useDotOnCar(car, zoom), compass });
+  const mark = placing?.mark ?? null;
+  const car = useStandingCar(mark);
+  const hidden = useDotOnCar(car, zoom);
+  useFedPuck(map, { ready: mapReady, always: carScreen !== undefined, hidden, compass });
 
   const cameras = useMemo(() => activeCameras(installed)?.index.cameras ?? null, [installed]);
 
-  const choose = useCallback((index: number) => runtime.routes.chooseAlternative(index), [runtime]);
-  const mapControl = useMapControl({ view: map, camera: cameraRef, size: exactSize });
+  const choose = useCallback((index: number) => routes.chooseAlternative(index), [routes]);
+  const [gestures] = useState(() =>
+    createMapControl({
+      view: map,
+      camera: cameraRef,
+      size: exactSize,
+      onGesture: () => director.outsideGesture(),
+    }),
+  );
   useImperativeHandle(control, () => ({
-    pan(dx, dy) {
-      director.outsideGesture();
-      mapControl.pan(dx, dy);
-    },
-    fling(vx, vy) {
-      director.outsideGesture();
-      mapControl.fling(vx, vy);
-    },
-    zoom(factor, focus, animated) {
-      director.outsideGesture();
-      mapControl.zoom(factor, focus, animated);
-    },
+    ...gestures,
     async tap(x, y) {
-      const index = await alternativeAt(map.current, x, y, runtime.routes.getSnapshot());
+      const index = await alternativeAt(map.current, x, y, routes.getSnapshot());
       if (index !== null) choose(index);
     },
   }));
@@ -230,10 +164,10 @@ function DrivenMap({
           follow(region);
         }}
         onPress={({ lat, lon }) => {
-          if (placing === 'heading') onTap?.({ lat, lon });
+          if (placing?.step === 'heading') placing.aim({ lat, lon });
         }}
         onLongPress={async (press: MapPress) => {
-          if (placing) return;
+          if (placing?.step || !onLongPress) return;
           const { lat, lon } = press;
           onLongPress({ lat, lon }, await pickAt(map.current, press, zoom));
         }}
@@ -243,25 +177,20 @@ function DrivenMap({
           initial={bounds ? { bounds } : { zoom: FIRST_ZOOM }}
           {...native.follow}
           onTrackingEnded={() => {
-            if (mode !== 'free') director.followEnded();
+            if (camera.mode !== 'free') director.followEnded();
           }}
         />
         <DrivenSurroundings
           style={loaded ? style : null}
           area={area}
           zoom={zoom}
-          isNarrowed={mode === 'follow-heading'}
-          pois={!carScale}
+          isNarrowed={camera.mode === 'follow-heading'}
+          pois={!carScreen}
         />
         <DrivenRoute palette={palette} onChoose={choose} />
         <DrivenCameras cameras={cameras} />
         <ParkedCarLayers car={car} scheme={scheme} zoom={zoom} />
-        <MarkLayers
-          pin={pin}
-          placedMark={placedMark?.draft ? placedMark : null}
-          palette={palette}
-          scheme={scheme}
-        />
+        <MarkLayers pin={pin} placedMark={mark?.draft ? mark : null} palette={palette} scheme={scheme} />
         <DrivenGhost palette={palette} />
         <DrivenDebug palette={palette} />
         <DrivenPuck palette={palette} />
@@ -269,28 +198,4 @@ function DrivenMap({
       {creditAt ? <MapCredit at={creditAt} scheme={scheme} start={loaded} /> : null}
     </>
   );
-}
-
-/** The car as the driver placed it, or where it was parked. */
-function useShownCar(placedMark: PlacedMark | null): CarPose | null {
-  const parked = useParkedCar();
-  const placed = useMemo(() => {
-    if (!placedMark || placedMark.draft || placedMark.headingRad === null) return null;
-    return { ...placedMark.at, headingRad: placedMark.headingRad };
-  }, [placedMark]);
-  return placed ?? parked;
-}
-
-/** Whether the dot would hide the standing car. */
-function useDotOnCar(car: CarPose | null, zoom: number): boolean {
-  const { subscribe, getSnapshot } = useRuntime().position;
-  const wasOn = useRef(false);
-  const look = () => {
-    const position = getSnapshot();
-    const before = { zoom, wasOn: wasOn.current };
-    const isStanding = position !== null && possibleMps(position) < STANDING_MPS;
-    wasOn.current = car !== null && isStanding && dotOnCar(position, car, before);
-    return wasOn.current;
-  };
-  return useNews({ subscribe, getSnapshot: look }, Object.is);
 }

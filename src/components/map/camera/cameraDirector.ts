@@ -1,9 +1,8 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import { nowMs } from '../../../platform/clock';
-import type { Insets } from '../../../platform/display';
 import type { CameraMove, MapCameraHandle, MapRegion } from '../../../platform/map';
 import type { RouteSnapshot } from '../../../services/routing/routeSnapshot';
-import type { PlacingStep } from '../placingSteps';
+import type { MapPlacing } from '../placingSteps';
 import {
   boundsOf,
   FRAME_KEEPS_BETWEEN,
@@ -13,33 +12,23 @@ import {
   type Size,
 } from './cameraMath';
 import type { CameraMode } from './cameraMode';
+import type { CameraWish } from './cameraWish';
 import type { ModeCamera } from './followCamera';
 
-/** What the screen wants of the camera, as last drawn. */
-export interface CameraWish {
+/** What the screen wishes, and what the car and the map were at when it was last drawn. */
+export interface CameraMoment extends CameraWish {
   mapReady: boolean;
-  mode: CameraMode;
-  /** The one that the map shows for it, and its camera. */
+  /** The mode that the map shows for the one wished, and its camera. */
   shownMode: CameraMode;
   modeCamera: ModeCamera | null;
   /** Degrees that should be at the top; null when nobody knows. */
   askedBearing: number | null;
-  placing: PlacingStep;
-  placeFrom: LatLon | null;
-  /** Another number each time the whole route is to be shown. */
-  overview: number | null;
+  placing?: MapPlacing;
   route: Pick<RouteSnapshot, 'plan' | 'alternatives'> | null;
-  ghostView: boolean;
   position: LatLon | null;
   /** Where the satellites put the car while they are not believed. */
   ghost: LatLon | null;
   view: Size;
-  /** What cards cover; without it the usual room stays free. */
-  framePadding?: Insets;
-  /** The middle of the map while the car is being placed. */
-  onCenter?(center: LatLon): void;
-  onUserInteraction(): void;
-  log?(text: string): void;
 }
 
 const FREE_ZOOM = 15.5;
@@ -55,8 +44,8 @@ const SETTLED_PITCH_DEG = 10;
 
 /** Gives the camera its single moves, those beside following the car, and learns what the driver's fingers do. */
 export class CameraDirector {
-  private wish: CameraWish | null = null;
-  private framedOverview: number | null = null;
+  private moment: CameraMoment | null = null;
+  private framedOverview: number | null | undefined;
   /** Fingers moved a camera that followed: the free view begins where they left it. */
   private leftByGesture = false;
   private flattens = false;
@@ -69,17 +58,17 @@ export class CameraDirector {
   constructor(private readonly camera: () => MapCameraHandle | null) {}
 
   /** Call after each drawing. The order matters: a later move takes the place of an earlier one. */
-  update(wish: CameraWish): void {
-    const before = this.wish;
-    this.wish = wish;
-    this.noteChanges(before, wish);
-    if (wish.placing && (wish.placing !== before?.placing || wish.placeFrom !== before.placeFrom)) {
-      this.startPlacing(wish);
-    }
-    if (wish.mode !== before?.mode) this.changeMode(wish);
-    if (wish.mapReady && wish.overview !== this.framedOverview) this.frameRoute(wish);
+  update(moment: CameraMoment): void {
+    const before = this.moment;
+    this.moment = moment;
+    const { mode, placing, mapReady, overview, ghostView, ghost, position } = moment;
+    this.noteChanges(before, moment);
+    const isPlacingAnew = placing?.step !== before?.placing?.step || placing?.from !== before?.placing?.from;
+    if (placing?.step && isPlacingAnew) this.startPlacing(placing);
+    if (mode !== before?.mode) this.changeMode(moment);
+    if (mapReady && overview !== this.framedOverview) this.frameRoute(moment);
     const hadGhost = before?.ghostView && before.ghost !== null;
-    if (wish.ghostView && wish.ghost && wish.position && !hadGhost) this.frame([wish.position, wish.ghost]);
+    if (ghostView && ghost && position && !hadGhost) this.frame([position, ghost]);
   }
 
   dispose(): void {
@@ -92,7 +81,7 @@ export class CameraDirector {
     // Also while it still glides after the finger: "here" is the place under the pin at that moment.
     this.tellCenter(region);
     this.takeOver();
-    this.wish?.onUserInteraction();
+    this.moment?.onGesture?.();
   }
 
   regionChanged(region: MapRegion): void {
@@ -111,62 +100,62 @@ export class CameraDirector {
   /** The map view stopped following because of a finger. */
   followEnded(): void {
     this.takeOver();
-    this.wish?.onUserInteraction();
+    this.moment?.onGesture?.();
   }
 
   /** A gesture that never touched the map view, such as one on the car's own screen. */
   outsideGesture(): void {
-    if (this.wish?.modeCamera) this.leftByGesture = true;
+    if (this.moment?.modeCamera) this.leftByGesture = true;
   }
 
   private tellCenter({ center }: MapRegion): void {
-    const { placing, onCenter } = this.wish ?? {};
-    if (placing === 'position' && center) onCenter?.(center);
+    const { placing } = this.moment ?? {};
+    if (placing?.step === 'position' && center) placing.setCenter(center);
   }
 
   private takeOver(): void {
-    const { modeCamera } = this.wish ?? {};
+    const { modeCamera } = this.moment ?? {};
     if (!modeCamera) return;
     this.leftByGesture = true;
     this.flattens ||= modeCamera.pitch > 0;
   }
 
-  private startPlacing({ placing, placeFrom, onCenter, log }: CameraWish): void {
+  private startPlacing({ step, from, setCenter }: MapPlacing): void {
     const flat = { pitch: 0, bearing: 0, durationMs: PLACING.durationMs };
-    if (placing === 'position') {
-      log?.(`camera placing from ${viewText(this.lastRegion)}`);
-      this.stopAt({ ...flat, zoom: PLACING.zoom, ...(placeFrom && { center: placeFrom }) });
-      if (!placeFrom) return;
+    if (step === 'position') {
+      this.moment?.log?.(`camera placing from ${viewText(this.lastRegion)}`);
+      this.stopAt({ ...flat, zoom: PLACING.zoom, ...(from && { center: from }) });
+      if (!from) return;
       // The movement that this one ended has just told where it stopped.
-      onCenter?.(placeFrom);
+      setCenter(from);
       this.glidesToCar = true;
     } else if (!this.glidesToCar) {
       this.stopAt(flat);
     }
   }
 
-  private changeMode({ mode, ghostView, placing }: CameraWish): void {
+  private changeMode({ mode, ghostView, placing }: CameraMoment): void {
     if (mode !== 'free') {
       this.flattens = false;
       clearTimeout(this.flattenTimer);
       return;
     }
-    const isLeftAlone = this.leftByGesture || ghostView || placing !== null;
+    const isLeftAlone = this.leftByGesture || ghostView || placing?.step;
     this.leftByGesture = false;
     if (!isLeftAlone) this.stopAt({ zoom: FREE_ZOOM, pitch: 0, durationMs: FREE_MS });
   }
 
-  private frameRoute({ overview, route, mode }: CameraWish): void {
+  private frameRoute({ overview, route, mode }: CameraMoment): void {
     this.framedOverview = overview;
     // A map that became ready late, or is there again after its region was renewed, goes on following.
-    if (overview === null || mode !== 'free' || !route?.plan) return;
+    if (overview == null || mode !== 'free' || !route?.plan) return;
     const plans = [route.plan, ...(route.alternatives ?? []).map(({ plan }) => plan)];
     this.frame(plans.flatMap(({ coordinates }) => coordinates));
   }
 
   private frame(places: LatLon[]): void {
-    if (places.length < 2 || !this.wish) return;
-    const { view, framePadding } = this.wish;
+    if (places.length < 2 || !this.moment) return;
+    const { view, framePadding } = this.moment;
     const padding = framePadding
       ? fittedPadding(framePadding, view, FRAME_KEEPS_BETWEEN)
       : fittedPadding(FRAME_PADDING, view);
@@ -178,17 +167,18 @@ export class CameraDirector {
     this.camera()?.stop(move);
   }
 
-  private noteChanges(before: CameraWish | null, wish: CameraWish): void {
-    const text = modeText(wish);
-    if (!before || text !== modeText(before)) wish.log?.(text);
+  private noteChanges(before: CameraMoment | null, now: CameraMoment): void {
+    const text = modeText(now);
+    if (!before || text !== modeText(before)) now.log?.(text);
     if (!before) return;
-    if (before.ghostView !== wish.ghostView) wish.log?.(`camera ghost view ${wish.ghostView ? 'on' : 'off'}`);
-    if (before.placing !== wish.placing) wish.log?.(`camera placing ${wish.placing ?? 'off'}`);
+    if (before.ghostView !== now.ghostView) now.log?.(`camera ghost view ${now.ghostView ? 'on' : 'off'}`);
+    const [stepBefore, step] = [before, now].map(({ placing }) => placing?.step ?? 'off');
+    if (stepBefore !== step) now.log?.(`camera placing ${step}`);
   }
 
   /** Whether the map turns with the car, seldom while it does and more often while it doesn't. */
   private noteBearing({ bearing, pitch = 0, zoom }: MapRegion): void {
-    const { log, shownMode, askedBearing, modeCamera, ghostView } = this.wish ?? {};
+    const { log, shownMode, askedBearing, modeCamera, ghostView } = this.moment ?? {};
     if (!log || shownMode !== 'follow-heading' || !modeCamera) return;
     if (bearing === undefined || askedBearing === null || askedBearing === undefined) return;
     const offDeg = Math.abs(((((bearing - askedBearing + 540) % 360) + 360) % 360) - 180);
@@ -205,7 +195,7 @@ export class CameraDirector {
   }
 }
 
-function modeText({ mode, shownMode, askedBearing }: CameraWish): string {
+function modeText({ mode, shownMode, askedBearing }: CameraMoment): string {
   if (shownMode !== mode) return `camera ${mode} shown as ${shownMode}: moving, no direction known`;
   const isLost = mode === 'follow-heading' && askedBearing === null;
   return `camera ${mode}${isLost ? ': no direction known, the map keeps its bearing' : ''}`;

@@ -1,10 +1,10 @@
 import { dotAnchor } from '../../../config/mapPuck';
 import { fitCircleZoom } from '../../../config/mapScale';
-import type { Insets } from '../../../platform/display';
 import type { MapCameraProps } from '../../../platform/map';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { Size } from './cameraMath';
 import type { CameraMode } from './cameraMode';
+import type { DotInsets } from './cameraWish';
 
 export interface ModeCamera {
   zoom: number;
@@ -35,9 +35,6 @@ export function shownMode(
 ): CameraMode {
   return mode === 'follow-heading' && headingUpRad === null && isMoving ? 'follow' : mode;
 }
-
-/** What covers the view's edges, which may depend on where the dot lies: as a share of the height from the top. */
-export type DotInsets = Insets | ((dotAt: number) => Insets);
 
 export interface FollowInput {
   /** The mode as shown; null for one that doesn't follow, or a map that can't yet. */

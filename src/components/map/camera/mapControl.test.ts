@@ -21,6 +21,7 @@ function createMap() {
     view: { current: view as MapViewHandle | null },
     camera: { current: { ease: move('ease'), jump: move('jump') } as unknown as MapCameraHandle },
     size: { current: { width: 400, height: 800 } },
+    onGesture() {},
   };
   return {
     control: createMapControl(handles),

@@ -1,4 +1,4 @@
-import { type RefObject, useState } from 'react';
+import type { RefObject } from 'react';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { MapCameraHandle, MapViewHandle } from '../../../platform/map';
 import { FLING_EASE_MS, FLING_S, pannedCenter, type Size, zoomedCenter } from './cameraMath';
@@ -30,14 +30,17 @@ export interface MapHandles {
   view: RefObject<MapViewHandle | null>;
   camera: RefObject<MapCameraHandle | null>;
   size: RefObject<Size>;
+  /** Called before each gesture is carried out. */
+  onGesture(): void;
 }
 
 /** Gestures come faster than the map answers where it is: those that wait become one move. */
-export function createMapControl({ view, camera, size }: MapHandles): MapControl {
+export function createMapControl({ view, camera, size, onGesture }: MapHandles): MapControl {
   let pending = NOWHERE;
   let isBusy = false;
 
   function add(move: Partial<Move>): void {
+    onGesture();
     const { dx = 0, dy = 0, factor = 1, focus = pending.focus, durationMs = 0 } = move;
     pending = {
       dx: pending.dx + dx,
@@ -90,9 +93,4 @@ async function targetOf(
   ]);
   const panned = pannedCenter(middle, from, to);
   return { center: zoomedCenter(panned, fixed, factor), zoom: zoom + Math.log2(factor) };
-}
-
-export function useMapControl(handles: MapHandles): MapControl {
-  const [control] = useState(() => createMapControl(handles));
-  return control;
 }

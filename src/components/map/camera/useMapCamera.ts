@@ -1,36 +1,25 @@
 import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
-import type { LatLon } from '../../../nav/geo/frame';
 import { type Insets, useWindow } from '../../../platform/display';
 import type { MapCameraHandle } from '../../../platform/map';
 import { useNews, useRuntime } from '../../../providers/runtime';
 import { refusedFix } from '../../../services/position/refusedFix';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import { isMoving, mapBearingDeg } from '../orientation/headingUp';
-import type { PlacingStep } from '../placingSteps';
+import type { MapPlacing } from '../placingSteps';
 import { CameraDirector } from './cameraDirector';
 import type { Size } from './cameraMath';
-import type { CameraMode } from './cameraMode';
-import { type DotInsets, modeCamera, type NativeCamera, nativeCamera, shownMode } from './followCamera';
+import type { CameraWish } from './cameraWish';
+import { modeCamera, type NativeCamera, nativeCamera, shownMode } from './followCamera';
 
-export interface MapCameraInput {
-  /** The map has its style and its puck. */
+/** The map as it is, whatever the screen wishes. */
+export interface CameraMap {
+  /** It has its style and its puck. */
   mapReady: boolean;
   /** Points; 0 until the map is laid out. */
   mapSize: Size;
-  insets: DotInsets;
-  /** Added to the zooms at which the camera follows. */
-  zoomOffset: number;
-  headingUpDotAt: number;
-  mode: CameraMode;
-  headingUpRad: number | null;
-  ghostView: boolean;
-  placing: PlacingStep;
-  placeFrom: LatLon | null;
-  overview: number | null;
-  framePadding?: Insets;
-  onCenter?(center: LatLon): void;
-  onUserInteraction(): void;
-  logCamera?(text: string): void;
+  /** How much larger than a phone's the screen draws. */
+  screenScale?: number;
+  placing?: MapPlacing;
 }
 
 export interface MapCameraControl {
@@ -40,9 +29,16 @@ export interface MapCameraControl {
   native: NativeCamera;
 }
 
+const NO_INSETS: Insets = { top: 0, bottom: 0, left: 0, right: 0 };
+const HEADING_UP_DOT_AT = 0.8;
+
 /** Turns what the screen wants to see into what the map view is told. */
-export function useMapCamera(input: MapCameraInput): MapCameraControl {
-  const { mapReady, mapSize, mode, zoomOffset, headingUpRad, ghostView } = input;
+export function useMapCamera(
+  wish: CameraWish,
+  { mapReady, mapSize, screenScale = 1, placing }: CameraMap,
+): MapCameraControl {
+  const { mode, headingUpRad, ghostView, zoomShift = 0 } = wish;
+  const { insets = NO_INSETS, headingUpDotAt = HEADING_UP_DOT_AT } = wish;
   const { position: dot, routes } = useRuntime();
   const cameraRef = useRef<MapCameraHandle>(null);
   const [director] = useState(() => new CameraDirector(() => cameraRef.current));
@@ -56,29 +52,33 @@ export function useMapCamera(input: MapCameraInput): MapCameraControl {
   hasMoved.current ||= isMoving(position);
 
   const shown = shownMode(mode, { headingUpRad, isMoving: isMoving(position) });
+  const zoomOffset = zoomShift - Math.log2(screenScale);
   const native = nativeCamera({
-    ...input,
     mode: mapReady && !ghostView ? shown : 'free',
-    hasMoved: hasMoved.current,
+    zoomOffset,
     position,
+    hasMoved: hasMoved.current,
     view,
     window,
+    insets,
+    headingUpDotAt,
   });
 
   // Children's effects run first: the map view has stopped following when the camera gets another move.
   useEffect(() => {
     const now = dot.getSnapshot();
     director.update({
-      ...input,
+      ...wish,
+      mapReady,
+      placing,
       shownMode: shown,
       modeCamera: modeCamera(shown, zoomOffset),
+      askedBearing:
+        shown !== 'follow-heading' ? 0 : headingUpRad === null ? null : mapBearingDeg(headingUpRad),
       view,
       position: now,
       ghost: refusedFix(now),
       route: routes.getSnapshot(),
-      askedBearing:
-        shown !== 'follow-heading' ? 0 : headingUpRad === null ? null : mapBearingDeg(headingUpRad),
-      log: input.logCamera,
     });
   });
   useEffect(() => () => director.dispose(), [director]);
