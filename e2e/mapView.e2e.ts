@@ -26,6 +26,20 @@ async function told(name: string): Promise<[name: string, detail: unknown][]> {
 const drawn = () =>
   page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
 
+/** Red, green, blue and alpha, as the eye sees them. */
+async function colorAt(x: number, y: number): Promise<number[]> {
+  const png = await page.screenshot({ clip: { x, y, width: 1, height: 1 } });
+  return page.evaluate(
+    async png => {
+      const image = await createImageBitmap(new Blob([new Uint8Array(png)]));
+      const drawing = new OffscreenCanvas(1, 1).getContext('2d')!;
+      drawing.drawImage(image, 0, 0);
+      return [...drawing.getImageData(0, 0, 1, 1).data];
+    },
+    [...png],
+  );
+}
+
 const layers = () =>
   page.evaluate(() => {
     const { map } = document.querySelector('.maplibregl-map') as unknown as {
@@ -216,6 +230,20 @@ it('draws everything again when the browser takes the graphics away and gives th
   await told('loaded');
   await expect.poll(layers).toBe('land lower late upper names');
   await expect.poll(() => featuresInMiddle(['upper', 'late'])).toEqual([7, 7]);
+});
+
+it('stays dark at night while the browser has taken the graphics away', async () => {
+  await page.evaluate(() => stage.show({ style: stage.styleOf('black') }));
+  await told('loaded');
+  await page.evaluate(async () => {
+    const canvas = document.querySelector('canvas')!;
+    canvas.getContext('webgl2')!.getExtension('WEBGL_lose_context')!.loseContext();
+    await new Promise(done => canvas.addEventListener('webglcontextlost', done, { once: true }));
+    // A map that moves along with the car is painted by the browser anew.
+    await canvas.animate({ transform: ['none', 'translateX(1px)'] }, 100).finished;
+  });
+  await drawn();
+  expect(await colorAt(640, 600)).toEqual([0, 0, 0, 255]);
 });
 
 it('keeps its size and its place behind another screen', async () => {

@@ -100,6 +100,7 @@ function openMap(container: HTMLElement): SteppedMap {
  */
 function watchGraphics(map: MapLibreMap, overlays: Overlays): void {
   const container = map.getContainer();
+  const { style } = map.getCanvas();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let withdraw = () => {};
   const look = () => {
@@ -108,12 +109,15 @@ function watchGraphics(map: MapLibreMap, overlays: Overlays): void {
   };
   map.on('webglcontextlost', () => {
     logMap('warning', 'the browser took the graphics away');
+    // Browsers fill it with white, which dazzles at night; behind it is the map's own ground.
+    style.opacity = '0';
     overlays.setGraphics(false);
     timer = setTimeout(look, GRAPHICS_RETURN_MS);
   });
   map.on('webglcontextrestored', () => {
     clearTimeout(timer);
     withdraw();
+    style.opacity = '';
     overlays.setGraphics(true);
   });
 }
