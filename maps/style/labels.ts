@@ -47,7 +47,8 @@ function houseNumbers(): LayerSpecification {
       // Far out, a few numbers tell which way they run.
       'text-padding': ['interpolate', ['linear'], ['zoom'], 16, 30, 17, 8, 18, 2],
     },
-    paint: { 'text-color': '#6b645a', 'text-halo-color': 'rgba(255,255,255,0.6)', 'text-halo-width': 1 },
+    // The smallest texts of all, on houses that aren't white: in sunlight a lighter grey would be gone.
+    paint: { 'text-color': '#38332c', 'text-halo-color': 'rgba(255,255,255,0.6)', 'text-halo-width': 1 },
   });
 }
 

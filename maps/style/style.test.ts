@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type StyleSpecification, validateStyleMin } from '@maplibre/maplibre-gl-style-spec';
 import { afterAll, expect, test } from 'vitest';
+import { hexRgb } from '../../src/config/mapColors';
 import { finishStyle } from '../../src/config/mapFinish';
 import { stylePalette } from '../../src/config/mapPalette';
 import type { MapStyle } from '../../src/config/mapStyle';
@@ -59,6 +60,22 @@ test('the app finds the layers that it builds on', () => {
   expect(ids.indexOf('building-3d')).toBe(houseNumbers - 1);
   expect(ids.findIndex(id => id.startsWith('road_label'))).toBeGreaterThan(houseNumbers);
 });
+
+test.each(['light', 'dark'] as const)('house numbers stand out from their houses in the %s style', scheme => {
+  const { layers } = finishStyle(packed, { scheme, world: null });
+  const paintOf = (id: string) => layers.find(layer => layer.id === id)!.paint!;
+  const text = luminance(paintOf('housenumber')['text-color'] as string);
+  const house = luminance(paintOf('building')['fill-color'] as string);
+  const contrast = (Math.max(text, house) + 0.05) / (Math.min(text, house) + 0.05);
+  // The web's guidelines ask for 4.5, but not of such small texts in a car that the sun shines into.
+  expect(contrast).toBeGreaterThan(6);
+});
+
+/** From 0 for black to 1 for white, as the eye finds them. */
+function luminance(color: string): number {
+  const [red, green, blue] = hexRgb(color).map(channel => (channel / 255) ** 2.2);
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
 
 test('every font and icon that the style names is there', () => {
   const icons = JSON.parse(readFileSync(join(folder, 'sprite.json'), 'utf8'));
