@@ -1,7 +1,7 @@
 import { memo, type ReactElement, type ReactNode, type Ref } from 'react';
 import { FlatList, ScrollView, type ScrollViewProps, StyleSheet, View } from 'react-native';
 import { useT } from '../i18n/provider';
-import { useInsets, useWindow } from '../platform/display';
+import { useInsets } from '../platform/display';
 import { useScreens } from '../platform/screens';
 import { RoundButton } from './buttons';
 import { usePalette } from './palette';
@@ -106,12 +106,6 @@ export const PageHeader = memo(function PageHeader({ title }: { title: string })
     </View>
   );
 });
-
-/** The side padding of a page that lays out its own column: at least the minimum, more on wide windows. */
-export function useSidePadding(minimum: number): number {
-  const { width } = useWindow();
-  return Math.max(minimum, (width - PageMaxWidth) / 2);
-}
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
