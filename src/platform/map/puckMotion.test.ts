@@ -1,13 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import {
-  feedPuck,
-  isGliding,
-  PUCK_IN_DOUBT,
-  PUCK_JUMPS,
-  type PuckMotion,
-  type PuckNews,
-  puckPose,
-} from './puckMotion';
+import { feedPuck, isGliding, type PuckMotion, type PuckNews, puckPose } from './puckMotion';
+import { FEED_FLAG_DOUBT, FEED_FLAG_SNAP } from './types';
 
 const feed = (change: Partial<PuckNews>): PuckNews => ({
   lat: 0,
@@ -46,7 +39,7 @@ describe('the puck between fed positions', () => {
 
   it('jumps to the first position and to one that says so', () => {
     expect(puckPose(play([0, { lat: 5 }]), 0).lat).toBe(5);
-    expect(puckPose(play([0, { lat: 5 }], [10, { lat: 9, flags: PUCK_JUMPS }]), 10).lat).toBe(9);
+    expect(puckPose(play([0, { lat: 5 }], [10, { lat: 9, flags: FEED_FLAG_SNAP }]), 10).lat).toBe(9);
   });
 
   it('turns the short way round', () => {
@@ -69,7 +62,7 @@ describe('the puck between fed positions', () => {
       { lon: 30.000014 },
       { lat: 46 + 1e-7, speedMps: 0.5 },
       { courseDeg: 1 },
-      { flags: PUCK_IN_DOUBT },
+      { flags: FEED_FLAG_DOUBT },
       { accuracyM: 7 },
     ];
     for (const change of news) expect(fedAgain(change)).not.toBe(motion);

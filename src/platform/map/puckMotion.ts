@@ -1,10 +1,5 @@
 import { radians } from '../degrees';
-import type { LatLon } from './types';
-
-/** Bits of a fed position. */
-export const PUCK_JUMPS = 1;
-export const PUCK_IN_DOUBT = 2;
-export const PUCK_HIDDEN = 4;
+import { FEED_FLAG_DOUBT, FEED_FLAG_HIDDEN, FEED_FLAG_SNAP, type LatLon } from './types';
 
 /** A position that isn't led ahead is a slow or standing car: it settles in this time. */
 const SETTLE_MS = 300;
@@ -58,7 +53,7 @@ export interface PuckMotion {
 
 /** The motion after a fed position, the same object when there is nothing new to see. The first one of all jumps. */
 export function feedPuck(before: PuckMotion | null, feed: PuckNews, nowMs: number): PuckMotion {
-  const jumps = before === null || (feed.flags & PUCK_JUMPS) !== 0;
+  const jumps = before === null || (feed.flags & FEED_FLAG_SNAP) !== 0;
   const next: PuckMotion = {
     place: nextPlace(jumps ? null : before.place, feed, nowMs),
     course: Number.isNaN(feed.courseDeg)
@@ -69,8 +64,8 @@ export function feedPuck(before: PuckMotion | null, feed: PuckNews, nowMs: numbe
         ? before.accuracyM
         : feed.accuracyM,
     halfDeg: Number.isNaN(feed.halfDeg) ? null : feed.halfDeg,
-    doubt: (feed.flags & PUCK_IN_DOUBT) !== 0,
-    hidden: (feed.flags & PUCK_HIDDEN) !== 0,
+    doubt: (feed.flags & FEED_FLAG_DOUBT) !== 0,
+    hidden: (feed.flags & FEED_FLAG_HIDDEN) !== 0,
   };
   return before && isSame(before, next) ? before : next;
 }

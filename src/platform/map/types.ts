@@ -43,7 +43,7 @@ export interface MapViewHandle {
     anchor: { x: number; y: number },
     puckStyle?: string,
   ): Promise<void>;
-  /** The car will be at this place `leadMs` later; `courseDeg` and `halfDeg` may be NaN. */
+  /** The car will be at this place `leadMs` later; `courseDeg` and `halfDeg` may be NaN. The flags are `FEED_FLAG_…`. */
   feedUserLocation(
     lat: number,
     lon: number,
@@ -55,6 +55,13 @@ export interface MapViewHandle {
     halfDeg: number,
   ): void;
 }
+
+/** The puck jumps to the place instead of gliding there. */
+export const FEED_FLAG_SNAP = 1;
+/** The place is in doubt. */
+export const FEED_FLAG_DOUBT = 2;
+/** Something else stands for the puck, such as the parked car. */
+export const FEED_FLAG_HIDDEN = 4;
 
 /** What isn't given stays as it is. */
 export interface CameraMove {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { Emitter } from '../../../platform/emitter';
+import { FEED_FLAG_DOUBT, FEED_FLAG_SNAP } from '../../../platform/map/types';
 import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { metresFrom, movedBy } from './localMetres';
-import { FEED_FLAG_DOUBT, FEED_FLAG_SNAP, PuckFeeder, type PuckView } from './puckFeeder';
+import { PuckFeeder, type PuckView } from './puckFeeder';
 
 const HERE = { lat: 50.45, lon: 30.52 };
 const eastOf = (m: number) => movedBy(HERE, [m, 0]);

@@ -1,11 +1,12 @@
 import { nowMs } from '../../../platform/clock';
-import type { MapViewHandle } from '../../../platform/map/types';
+import {
+  FEED_FLAG_DOUBT,
+  FEED_FLAG_HIDDEN,
+  FEED_FLAG_SNAP,
+  type MapViewHandle,
+} from '../../../platform/map/types';
 import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { PuckFeed, type PuckPose } from './puckFeed';
-
-export const FEED_FLAG_SNAP = 1;
-export const FEED_FLAG_DOUBT = 2;
-export const FEED_FLAG_HIDDEN = 4;
 
 export type PuckView = Pick<MapViewHandle, 'feedUserLocation'>;
 
