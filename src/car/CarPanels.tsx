@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { SpeedLimitSign } from '../components/map/SpeedLimitSign';
+import { SpeedLimitSign } from '../components/hud/SpeedLimitSign';
 import { formatArrival, formatDistance, formatDurationS } from '../i18n/measures';
 import { useT } from '../i18n/provider';
 import type {

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { SpeedLimitSign } from '../components/map/SpeedLimitSign';
+import { SpeedLimitSign } from '../components/hud/SpeedLimitSign';
 import { useSpeedAlerts } from '../providers/useSpeedAlerts';
 import { speedBesideCard } from '../services/speed/cameraWords';
 import { GlassFill } from '../theme/glass';

@@ -1,7 +1,7 @@
 import { HeldRouteCard } from '../hud/HeldRouteCard';
 import { PinCard } from '../hud/PinCard';
+import { RouteBanner, type RouteBannerProps } from '../hud/RouteBanner';
 import { SaveConfirmation } from '../hud/UndoStrip';
-import { RouteBanner, type RouteBannerProps } from '../map/RouteBanner';
 import { useBilingual } from './bilingual';
 import { Group, type GroupProps, Item, nothing } from './GalleryKit';
 import { DESTINATION, ON_ROUTE, ROUTE_SAMPLES, type SampleRoute } from './gallerySamples';

@@ -15,6 +15,7 @@ import { shownCameraM } from '../../services/speed/cameraWords';
 import type { SpeedAlertsSnapshot } from '../../services/speed/speedAlerts';
 import { useVoiceButton, useVoiceVolume } from '../../services/voice/voiceSettings';
 import { usePalette } from '../../theme/palette';
+import { bannerContent } from '../hud/bannerContent';
 import { CameraCard } from '../hud/CameraCard';
 import { LocationChip, NoFixCard, PermissionCard } from '../hud/MissingPosition';
 import {
@@ -25,12 +26,11 @@ import {
   PoseQuestionCard,
 } from '../hud/PlacingCards';
 import { RegionPrompt } from '../hud/RegionPrompt';
+import { RouteBanner } from '../hud/RouteBanner';
 import { StatusRow } from '../hud/StatusRow';
 import { CardText, ghostClaim, OutageCard, SinceTrustedStrip, TrustAlertCard } from '../hud/TrustCards';
 import { trustAlertText } from '../hud/trustTexts';
 import { TripUndoCard } from '../hud/UndoStrip';
-import { bannerContent } from '../map/bannerContent';
-import { RouteBanner } from '../map/RouteBanner';
 import { Appear } from '../overlay/Appear';
 import { HudCard, HudChip } from '../overlay/HudKit';
 import { useDriveStatus, useNavStatus } from '../status/useNavStatus';

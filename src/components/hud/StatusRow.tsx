@@ -1,6 +1,13 @@
 import { createContext, memo, use, useEffect, useMemo, useRef } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import Animated, { useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
+import Animated, {
+  Easing,
+  type SharedValue,
+  useAnimatedStyle,
+  useSharedValue,
+  withSequence,
+  withTiming,
+} from 'react-native-reanimated';
 import { inMetres } from '../../i18n/measures';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
@@ -13,7 +20,6 @@ import { useReduceMotion } from '../../theme/reduceMotion';
 import { StatusDot } from '../../theme/section';
 import { T } from '../../theme/text';
 import { Radius } from '../../theme/tokens';
-import { pulse } from '../map/SpeedLimitSign';
 import { usePanelStyle } from '../overlay/HudKit';
 import type { NavStatus } from '../status/navStatus';
 import { PanelSign, RedFill } from './TooFast';
@@ -149,6 +155,14 @@ function useSwelling(over: boolean) {
     wasOver.current = over;
   }, [scale, over, isStill]);
   return useAnimatedStyle(() => ({ transform: [{ scale: scale.value }] }));
+}
+
+/** A short bump of a scale that rests at 1. */
+function pulse(scale: SharedValue<number>): void {
+  scale.value = withSequence(
+    withTiming(1.06, { duration: 120, easing: Easing.out(Easing.quad) }),
+    withTiming(1, { duration: 200, easing: Easing.inOut(Easing.quad) }),
+  );
 }
 
 const centred = { alignItems: 'center', justifyContent: 'center' } as const;

@@ -1,9 +1,14 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import Animated from 'react-native-reanimated';
+import Animated, { FadeOut, ReduceMotion } from 'react-native-reanimated';
 import { usePalette } from '../../theme/palette';
-import { RED_FADE_MS, RED_IN, RED_OUT, SpeedLimitSign } from '../map/SpeedLimitSign';
 import { useArriving } from '../overlay/Appear';
+import { SpeedLimitSign } from './SpeedLimitSign';
+
+const RED_FADE_MS = 150;
+/** The red behind a speed over the limit. It warns, so it fades whatever motion the user wants. */
+const RED_IN = { animationName: { from: { opacity: 0 } }, animationDuration: RED_FADE_MS } as const;
+const RED_OUT = FadeOut.duration(RED_FADE_MS).reduceMotion(ReduceMotion.Never);
 
 /** Makes a panel of this corner radius red, below all that is read on it. */
 export function RedFill({ radius }: { radius: number }) {

@@ -9,7 +9,7 @@ import { T } from '../../../theme/text';
 import { Radius } from '../../../theme/tokens';
 import { whereIs } from '../../hud/PinCard';
 import { PlacingCard } from '../../hud/PlacingCards';
-import { RouteBanner } from '../../map/RouteBanner';
+import { RouteBanner } from '../../hud/RouteBanner';
 import { Appear } from '../../overlay/Appear';
 import { CardActions, CardButton, CardLine, HudCard, PillButton, useAccentTone } from '../../overlay/HudKit';
 import { ExplainCard, LessonIntro, PulseRing } from '../kit/LessonKit';

@@ -7,7 +7,7 @@ import { useAudioOutput } from '../../../providers/useAudioOutput';
 import { usePalette } from '../../../theme/palette';
 import { ScreenSection } from '../../../theme/section';
 import { T } from '../../../theme/text';
-import { RouteBanner } from '../../map/RouteBanner';
+import { RouteBanner } from '../../hud/RouteBanner';
 import { LOUDEST, VolumeLevel } from '../../settings/VolumeLevel';
 import { LessonIntro } from '../kit/LessonKit';
 import { Puck, RouteLine } from '../map/glyphs';

@@ -1,12 +1,4 @@
 import { StyleSheet, View } from 'react-native';
-import {
-  Easing,
-  FadeOut,
-  ReduceMotion,
-  type SharedValue,
-  withSequence,
-  withTiming,
-} from 'react-native-reanimated';
 import { Colors, type Scheme, usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
 
@@ -43,19 +35,6 @@ export function SpeedLimitSign({
         {kph}
       </T>
     </View>
-  );
-}
-
-export const RED_FADE_MS = 150;
-/** The red behind a speed over the limit. It warns, so it fades whatever motion the user wants. */
-export const RED_IN = { animationName: { from: { opacity: 0 } }, animationDuration: RED_FADE_MS } as const;
-export const RED_OUT = FadeOut.duration(RED_FADE_MS).reduceMotion(ReduceMotion.Never);
-
-/** A short bump of a scale that rests at 1. */
-export function pulse(scale: SharedValue<number>): void {
-  scale.value = withSequence(
-    withTiming(1.06, { duration: 120, easing: Easing.out(Easing.quad) }),
-    withTiming(1, { duration: 200, easing: Easing.inOut(Easing.quad) }),
   );
 }
 
