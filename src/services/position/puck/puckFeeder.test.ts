@@ -107,6 +107,20 @@ test.each([
   expect(fed.map(pose => pose.flags)).toEqual([FEED_FLAG_SNAP, flags]);
 });
 
+test('the puck jumps to where the car has come to while nobody looked', () => {
+  const { feeder, createView, publish } = createFeeder();
+  const { view, fed } = createView();
+  let active = true;
+  feeder.register(view, { ...always, active: () => active });
+  publish(0);
+  active = false;
+  for (let eastM = 50; eastM <= 5000; eastM += 50) publish(eastM);
+  active = true;
+  publish(5050);
+  publish(5100);
+  expect(fed.map(({ flags }) => flags)).toEqual([FEED_FLAG_SNAP, FEED_FLAG_SNAP, 0]);
+});
+
 test('a view that comes later starts at the last pose, one that fails is left alone', () => {
   const { feeder, createView, publish } = createFeeder();
   let calls = 0;

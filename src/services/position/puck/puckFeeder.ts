@@ -29,6 +29,7 @@ export interface PuckFeederDeps {
 
 interface Registration {
   options: PuckViewOptions;
+  /** The view got the pose before: from there the puck can glide on. */
   wasFed: boolean;
 }
 
@@ -82,7 +83,10 @@ export class PuckFeeder {
 
   private sendTo(view: PuckView, registration: Registration, pose: PuckPose): void {
     const { options, wasFed } = registration;
-    if (!options.active()) return;
+    if (!options.active()) {
+      registration.wasFed = false;
+      return;
+    }
     const compass = options.compass?.();
     const flags =
       (pose.snap || !wasFed ? FEED_FLAG_SNAP : 0) |
