@@ -102,8 +102,7 @@ function DrivenMap({
   const [mapReady, setMapReady] = useState(false);
   const exactSize = useRef(NO_SIZE);
   const [mapSize, setMapSize] = useState(NO_SIZE);
-  const [zoom, setZoom] = useState(FIRST_ZOOM);
-  const [area, setArea] = useState<Bounds | null>(null);
+  const { zoom, area, takeRegion } = useShownRegion();
 
   const screenScale = carScreen?.scale;
   const { cameraRef, director, native } = useMapCamera(camera, { mapReady, mapSize, screenScale, placing });
@@ -133,11 +132,6 @@ function DrivenMap({
     },
   }));
 
-  const follow = ({ zoom, bearing, pitch, bounds }: MapRegion) => {
-    setArea(before => entranceArea(before, bounds ?? null, zoom ?? Number.NaN));
-    if ([zoom, bearing, pitch].every(Number.isFinite)) setZoom(Math.round(zoom! * 10) / 10);
-  };
-
   const bounds = installedRegion(installed, installed.active)?.bounds;
   return (
     <>
@@ -157,11 +151,11 @@ function DrivenMap({
         }}
         onRegionChanging={region => {
           director.regionChanging(region);
-          follow(region);
+          takeRegion(region);
         }}
         onRegionChanged={region => {
           director.regionChanged(region);
-          follow(region);
+          takeRegion(region);
         }}
         onPress={({ lat, lon }) => {
           if (placing?.step === 'heading') placing.aim({ lat, lon });
@@ -198,4 +192,15 @@ function DrivenMap({
       {creditAt ? <MapCredit at={creditAt} scheme={scheme} start={loaded} /> : null}
     </>
   );
+}
+
+/** What is in view, only as exactly as the layers need it: a moving map tells it ten times a second. */
+function useShownRegion() {
+  const [zoom, setZoom] = useState(FIRST_ZOOM);
+  const [area, setArea] = useState<Bounds | null>(null);
+  const takeRegion = ({ zoom, bearing, pitch, bounds }: MapRegion) => {
+    setArea(before => entranceArea(before, bounds ?? null, zoom ?? Number.NaN));
+    if ([zoom, bearing, pitch].every(Number.isFinite)) setZoom(Math.round(zoom! * 10) / 10);
+  };
+  return { zoom, area, takeRegion };
 }
