@@ -94,6 +94,19 @@ it('names the street that a finger rests on', async () => {
   await expect.poll(press).toMatchObject({ zoom: 16, street: { name: 'Піонерська вулиця' } });
 });
 
+it('follows the car on another map when the phone keeps the graphics of the first', async () => {
+  await expect.poll(look).toMatchObject(NORTH_UP);
+  const hasGraphics = () =>
+    page.evaluate(() => !document.querySelector('canvas')!.getContext('webgl2')!.isContextLost());
+  await page.evaluate(() => {
+    document.querySelector('canvas')!.getContext('webgl2')!.getExtension('WEBGL_lose_context')!.loseContext();
+  });
+  expect(await hasGraphics()).toBe(false);
+  await expect.poll(hasGraphics).toBe(true);
+  await page.evaluate(() => surfacePage.car.drive(14));
+  await expect.poll(look).toMatchObject(WAY_UP);
+});
+
 it('follows the car again when its region is back', async () => {
   await expect.poll(look).toMatchObject(NORTH_UP);
   await page.evaluate(() => surfacePage.removeRegion());

@@ -63,6 +63,7 @@ export function MapView({
   mapStyle,
   surface: _surface,
   onStyleLoaded,
+  onGraphicsGone,
   onRegionChanging,
   onRegionChanged,
   onPress,
@@ -75,7 +76,14 @@ export function MapView({
   const [scene, setScene] = useState<Scene | null>(null);
   const current = useRef<Scene | null>(null);
   const listeners = useRef<SceneListeners>({});
-  listeners.current = { onStyleLoaded, onRegionChanging, onRegionChanged, onPress, onLongPress };
+  listeners.current = {
+    onStyleLoaded,
+    onGraphicsGone,
+    onRegionChanging,
+    onRegionChanged,
+    onPress,
+    onLongPress,
+  };
   const style = mapStyle as StyleSpecification;
   const firstStyle = useRef(style);
 

@@ -1,4 +1,4 @@
-import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { type Ref, useCallback, useImperativeHandle, useMemo, useReducer, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { entranceArea } from '../../config/mapEntrances';
 import type { MapStyle } from '../../config/mapStyle';
@@ -73,9 +73,12 @@ export function MapSurface(props: MapSurfaceProps) {
   const systemScheme = useColorScheme() === 'dark' ? 'dark' : 'light';
   const scheme = props.scheme ?? systemScheme;
   const style = useScreenStyle(scheme, props.carScreen);
+  const [replaced, replace] = useReducer((times: number) => times + 1, 0);
   return (
     <View style={[StyleSheet.absoluteFill, { backgroundColor: Colors[scheme].bg }]}>
-      {style ? <DrivenMap {...props} scheme={scheme} style={style} /> : null}
+      {style ? (
+        <DrivenMap key={replaced} {...props} scheme={scheme} style={style} onGraphicsGone={replace} />
+      ) : null}
     </View>
   );
 }
@@ -92,7 +95,8 @@ function DrivenMap({
   creditAt = CREDIT_AT,
   onReady,
   control,
-}: MapSurfaceProps & { scheme: Scheme; style: MapStyle }) {
+  onGraphicsGone,
+}: MapSurfaceProps & { scheme: Scheme; style: MapStyle; onGraphicsGone(): void }) {
   const palette = Colors[scheme];
   const { installed } = useMapPacks();
   const { routes } = useRuntime();
@@ -144,6 +148,7 @@ function DrivenMap({
           setLoaded(true);
           onReady?.();
         }}
+        onGraphicsGone={onGraphicsGone}
         onLayout={({ nativeEvent: { layout } }) => {
           const { width, height } = layout;
           exactSize.current = { width, height };

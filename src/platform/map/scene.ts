@@ -1,4 +1,5 @@
 import type { Map as MapLibreMap, StyleSpecification } from 'maplibre-gl';
+import type { Unsubscribe } from '../emitter';
 import { PlatformError } from '../errors';
 import { showProblem } from '../problem';
 import { createFollower, type Follower, type FollowStep } from './follower';
@@ -12,6 +13,8 @@ import type { MapRegion } from './types';
 
 export interface SceneListeners extends PressListeners {
   onStyleLoaded?(): void;
+  /** The browser took the map's graphics and doesn't give them back: only another map view can draw again. */
+  onGraphicsGone?(): void;
   onRegionChanging?(region: MapRegion): void;
   onRegionChanged?(region: MapRegion): void;
 }
@@ -32,7 +35,7 @@ const FOLLOW_MOVING_MS = 100;
 const FOLLOW_FINISHED_MS = 1000;
 
 /** Graphics that are away for longer may not come back. */
-const GRAPHICS_RETURN_MS = 5000;
+const GRAPHICS_RETURN_MS = 3000;
 
 /** Throws "unavailable" when the browser gives the page no WebGL. */
 export function createScene(
@@ -52,7 +55,7 @@ export function createScene(
   listenForPresses(map, pressables, listeners);
   tellRegion(map, listeners);
   const resizes = followSize(map, follower);
-  watchGraphics(map, overlays);
+  const stopWatching = watchGraphics(map, overlays, () => listeners().onGraphicsGone?.());
 
   return {
     map,
@@ -61,6 +64,7 @@ export function createScene(
     pressables,
     onTrackingEnded,
     remove() {
+      stopWatching();
       resizes.disconnect();
       follower.remove();
       map.remove();
@@ -95,17 +99,20 @@ function openMap(container: HTMLElement): SteppedMap {
 }
 
 /**
- * Phones take the graphics away from pages behind others, and a crashed driver does so in front too. They come back
- * by themselves, but not after several crashes.
+ * Phones take the graphics away from pages behind others, and a crashed driver does so in front too. Most give them back
+ * by themselves, some only to a new map, and none after several crashes.
  */
-function watchGraphics(map: MapLibreMap, overlays: Overlays): void {
+function watchGraphics(map: MapLibreMap, overlays: Overlays, onGone: () => void): Unsubscribe {
   const container = map.getContainer();
+  const page = container.ownerDocument;
   const { style } = map.getCanvas();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let withdraw = () => {};
+  let withdraw: Unsubscribe | null = null;
   const look = () => {
-    if (container.ownerDocument.hidden) timer = setTimeout(look, GRAPHICS_RETURN_MS);
-    else if (container.isConnected) withdraw = showProblem('graphics', container);
+    timer = setTimeout(look, GRAPHICS_RETURN_MS);
+    if (page.hidden) return;
+    if (givesGraphics(page)) onGone();
+    else withdraw ??= showProblem('graphics', container);
   };
   map.on('webglcontextlost', () => {
     logMap('warning', 'the browser took the graphics away');
@@ -116,10 +123,23 @@ function watchGraphics(map: MapLibreMap, overlays: Overlays): void {
   });
   map.on('webglcontextrestored', () => {
     clearTimeout(timer);
-    withdraw();
+    withdraw?.();
+    withdraw = null;
     style.opacity = '';
     overlays.setGraphics(true);
   });
+  return () => {
+    clearTimeout(timer);
+    withdraw?.();
+  };
+}
+
+function givesGraphics(page: Document): boolean {
+  const graphics = page.createElement('canvas').getContext('webgl2');
+  if (!graphics || graphics.isContextLost()) return false;
+  // Browsers keep only a few of them.
+  graphics.getExtension('WEBGL_lose_context')?.loseContext();
+  return true;
 }
 
 /** What MapLibre's style sheet would say of the few elements in use. */
