@@ -2,7 +2,7 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { expect, it, vi } from 'vitest';
 import { createDrift } from './drift';
-import type { Look } from './follow';
+import type { Look } from './followLook';
 
 it.each([
   { kph: 10, tookMs: 5, restsMs: 150, easing: 'steps(15, start)' },

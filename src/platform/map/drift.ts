@@ -1,6 +1,6 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import { radians } from '../degrees';
-import type { Look } from './follow';
+import type { Look } from './followLook';
 import { mercatorY, WORLD_PT } from './mercator';
 
 const FRAME_MS = 1000 / 60;

@@ -2,7 +2,15 @@ import type { Map as MapLibreMap } from 'maplibre-gl';
 import { nowMs } from '../clock';
 import type { Unsubscribe } from '../emitter';
 import { createDrift } from './drift';
-import { type Follow, followLook, hasArrived, isSameLook, isTurning, type Look, startFollow } from './follow';
+import {
+  type Follow,
+  followLook,
+  hasArrived,
+  isSameLook,
+  isTurning,
+  type Look,
+  startFollow,
+} from './followLook';
 import { groundAt } from './puckGround';
 import {
   feedPuck,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { followLook, hasArrived, type Look, startFollow } from './follow';
+import { followLook, hasArrived, type Look, startFollow } from './followLook';
 
 const CENTRE = { x: 0.5, y: 0.5 };
 const LOW = { x: 0.5, y: 0.8 };
