@@ -144,7 +144,9 @@ function givesGraphics(page: Document): boolean {
 
 /** What MapLibre's style sheet would say of the few elements in use. */
 function layOut(map: MapLibreMap): void {
-  Object.assign(map.getContainer().style, { overflow: 'hidden', userSelect: 'none' });
+  // iPhones know only the second name.
+  const unselectable = { userSelect: 'none', webkitUserSelect: 'none' };
+  Object.assign(map.getContainer().style, { overflow: 'hidden', ...unselectable });
   Object.assign(map.getCanvas().style, { position: 'absolute', left: '0', top: '0', touchAction: 'none' });
 }
 
