@@ -16,14 +16,14 @@ const ROADS: Road[] = [
     id: 'service',
     classes: ['service', 'track', 'busway', 'raceway'],
     color: '#ffffff',
-    casing: '#dcd7cd',
+    casing: '#c9c1b2',
     width: { 14: 0.8, 16: 4, 18: 11, 20: 32 },
   },
   {
     id: 'minor',
     classes: ['minor'],
     color: '#ffffff',
-    casing: '#cfc9bd',
+    casing: '#a89f8f',
     width: { 12: 0.9, 14: 3.2, 16: 9, 18: 22, 20: 60 },
   },
   {

@@ -61,14 +61,18 @@ test('the app finds the layers that it builds on', () => {
   expect(ids.findIndex(id => id.startsWith('road_label'))).toBeGreaterThan(houseNumbers);
 });
 
-test.each(['light', 'dark'] as const)('house numbers stand out from their houses in the %s style', scheme => {
+test.each(['light', 'dark'] as const)('sunlight leaves streets and house numbers on the %s map', scheme => {
   const { layers } = finishStyle(packed, { scheme, world: null });
-  const paintOf = (id: string) => layers.find(layer => layer.id === id)!.paint!;
-  const text = luminance(paintOf('housenumber')['text-color'] as string);
-  const house = luminance(paintOf('building')['fill-color'] as string);
-  const contrast = (Math.max(text, house) + 0.05) / (Math.min(text, house) + 0.05);
+  const color = (id: string, property: string) =>
+    luminance(layers.find(layer => layer.id === id)!.paint![property] as string);
+  const contrast = (a: number, b: number) => (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05);
+
   // The web's guidelines ask for 4.5, but not of such small texts in a car that the sun shines into.
-  expect(contrast).toBeGreaterThan(6);
+  expect(contrast(color('housenumber', 'text-color'), color('building', 'fill-color'))).toBeGreaterThan(6);
+  // By day it is the edges of a street that tell it from the land, at night the street itself.
+  const land = color('landuse_residential', 'fill-color');
+  const street = ['road_minor', 'road_minor_casing'].map(id => contrast(color(id, 'line-color'), land));
+  expect(Math.max(...street)).toBeGreaterThan(2);
 });
 
 /** From 0 for black to 1 for white, as the eye finds them. */
