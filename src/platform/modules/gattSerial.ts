@@ -1,8 +1,10 @@
 /// <reference types="web-bluetooth" />
 
 import { nowUs } from '../clock';
+import type { Unsubscribe } from '../emitter';
 import { reasonOf } from '../errors';
 import { type GattDump, normalizeUuid, selectUartCandidates, type UartCandidate } from './gattUart';
+import { type LineAnswer, PromptedLine } from './promptedLine';
 import { type ConnectRequest, LinkFailure } from './vehicleLinkTypes';
 
 /** The smallest packet every adapter takes; longer commands go out in pieces. */
@@ -14,16 +16,9 @@ const PREFERRED = 'preferred';
 const QUESTIONS = 2;
 const QUESTION_MS = 1000;
 
-interface Exchange {
-  raw: string;
-  txUs: number;
-  finish(status: 'ok' | 'timeout'): void;
-  fail(error: LinkFailure): void;
-}
-
 /** Text to and from a connected BLE adapter, over two characteristics of a UART service. */
 export class GattSerial {
-  private exchange: Exchange | null = null;
+  private readonly line: PromptedLine;
   /** Chrome refuses a write while another is under way. */
   private writing: Promise<void> = Promise.resolve();
 
@@ -32,8 +27,10 @@ export class GattSerial {
     private readonly write: BluetoothRemoteGATTCharacteristic,
     readonly candidate: UartCandidate,
     readonly dump: GattDump,
-    private readonly onText: (text: string, rxUs: number) => void,
-  ) {}
+    onText: (text: string, rxUs: number) => void,
+  ) {
+    this.line = new PromptedLine({ nowUs, after, write: text => this.send(text), onText });
+  }
 
   /**
    * Finds the device's UART and listens to it. Where there are several, the first that answers is taken; one that was
@@ -73,30 +70,8 @@ export class GattSerial {
     return likeliest;
   }
 
-  transact(command: string, timeoutMs: number) {
-    return new Promise<{ raw: string; status: 'ok' | 'timeout'; txUs: number; rxUs: number }>(
-      (resolve, reject) => {
-        const timer = setTimeout(() => exchange.finish('timeout'), timeoutMs);
-        const settle = () => {
-          clearTimeout(timer);
-          if (this.exchange === exchange) this.exchange = null;
-        };
-        const exchange: Exchange = {
-          raw: '',
-          txUs: nowUs(),
-          finish(status) {
-            settle();
-            resolve({ raw: exchange.raw, status, txUs: exchange.txUs, rxUs: nowUs() });
-          },
-          fail(error) {
-            settle();
-            reject(error);
-          },
-        };
-        this.exchange = exchange;
-        this.send(`${command}\r`).catch(exchange.fail);
-      },
-    );
+  transact(command: string, timeoutMs: number): Promise<LineAnswer> {
+    return this.line.transact(command, timeoutMs);
   }
 
   send(text: string): Promise<void> {
@@ -107,7 +82,7 @@ export class GattSerial {
 
   /** The link is gone; an exchange under way fails. */
   drop(reason: string): void {
-    this.exchange?.fail(new LinkFailure('link-lost', reason));
+    this.line.drop(reason);
   }
 
   private async listen(): Promise<void> {
@@ -143,20 +118,15 @@ export class GattSerial {
   private readonly receive = (): void => {
     const { value } = this.notify;
     if (!value) return;
-    const rxUs = nowUs();
     let text = '';
     for (let i = 0; i < value.byteLength; i++) text += String.fromCharCode(value.getUint8(i));
-    const { exchange } = this;
-    if (!exchange) {
-      this.onText(text, rxUs);
-      return;
-    }
-    const end = text.indexOf('>') + 1;
-    exchange.raw += end > 0 ? text.slice(0, end) : text;
-    if (end === 0) return;
-    exchange.finish('ok');
-    if (end < text.length) this.onText(text.slice(end), rxUs);
+    this.line.receive(text);
   };
+}
+
+function after(ms: number, run: () => void): Unsubscribe {
+  const timer = setTimeout(run, ms);
+  return () => clearTimeout(timer);
 }
 
 async function readServices(server: BluetoothRemoteGATTServer) {

@@ -1,0 +1,82 @@
+import type { Unsubscribe } from '../emitter';
+import { LinkFailure } from './vehicleLinkTypes';
+
+/** What the device at the other end says when it is ready for the next command. */
+const PROMPT = '>';
+
+export interface LineAnswer {
+  raw: string;
+  status: 'ok' | 'timeout';
+  txUs: number;
+  rxUs: number;
+}
+
+interface Exchange {
+  raw: string;
+  txUs: number;
+  finish(status: LineAnswer['status']): void;
+  fail(error: unknown): void;
+}
+
+export interface LineEnds {
+  nowUs(): number;
+  /** Runs it after that many milliseconds, unless it is called off. */
+  after(ms: number, run: () => void): Unsubscribe;
+  write(text: string): Promise<void>;
+  /** What the device says without being asked. */
+  onText(text: string, rxUs: number): void;
+}
+
+/** Tells a device's answers apart by the prompt that ends each of them. */
+export class PromptedLine {
+  private exchange: Exchange | null = null;
+
+  constructor(private readonly ends: LineEnds) {}
+
+  /** One command and its answer; a missing prompt is a time-out with whatever came. */
+  transact(command: string, timeoutMs: number): Promise<LineAnswer> {
+    const { nowUs, after, write } = this.ends;
+    return new Promise((resolve, reject) => {
+      const callOff = after(timeoutMs, () => exchange.finish('timeout'));
+      const settle = () => {
+        callOff();
+        if (this.exchange === exchange) this.exchange = null;
+      };
+      const exchange: Exchange = {
+        raw: '',
+        txUs: nowUs(),
+        finish(status) {
+          settle();
+          resolve({ raw: exchange.raw, status, txUs: exchange.txUs, rxUs: nowUs() });
+        },
+        fail(error) {
+          settle();
+          reject(error);
+        },
+      };
+      this.exchange = exchange;
+      write(`${command}\r`).catch(exchange.fail);
+    });
+  }
+
+  /** To be called with all that the device says. */
+  receive(text: string): void {
+    const { nowUs, onText } = this.ends;
+    const rxUs = nowUs();
+    const { exchange } = this;
+    if (!exchange) {
+      onText(text, rxUs);
+      return;
+    }
+    const end = text.indexOf(PROMPT) + 1;
+    exchange.raw += end > 0 ? text.slice(0, end) : text;
+    if (end === 0) return;
+    exchange.finish('ok');
+    if (end < text.length) onText(text.slice(end), rxUs);
+  }
+
+  /** The link is gone; an exchange under way fails. */
+  drop(reason: string): void {
+    this.exchange?.fail(new LinkFailure('link-lost', reason));
+  }
+}
