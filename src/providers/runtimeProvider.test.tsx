@@ -44,17 +44,19 @@ test('the remembered adapter connects at the start, on return to the front and w
     await pass(20_000);
     expect(link.getSnapshot().link).toBe(state);
   };
+  /** A poll in progress still ends. */
+  const disconnect = () => Promise.all([link.disconnect(), pass(1000)]);
   await reach('polling');
   // Polls change the link's snapshot several times a second.
   expect(drawn).toEqual([...new Set(drawn)]);
 
-  await link.disconnect();
+  await disconnect();
   app.set('background');
   await reach('idle');
   app.set('active');
   await reach('polling');
 
-  await link.disconnect();
+  await disconnect();
   bluetooth.emit('onBluetoothState', { state: 'poweredOn' });
   // Whoever else asks meanwhile joins the attempt.
   expect(autoConnect()).toBe(autoConnect());

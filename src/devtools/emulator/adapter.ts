@@ -32,7 +32,7 @@ export class Elm327Emulator implements LinkTransport {
   private readonly unsolicited = new Emitter<[text: string, rxUs: number]>();
   private readonly linkLost = new Emitter<[reason: string]>();
 
-  private connected = false;
+  protected connected = false;
   private firstCommand = true;
   private lastCommand = '';
   private monitoring = false;
@@ -57,6 +57,10 @@ export class Elm327Emulator implements LinkTransport {
     this.bus = new BusMonitor(this.profile, this.settings, () => this.vehicle.ignition);
     this.car = new EmulatedCar(this.profile, this.settings, () => this.bus.filteredLines()[0]);
     for (const command of this.profile.sentBefore ?? []) this.interpret(command);
+  }
+
+  protected get isFrozen(): boolean {
+    return this.frozen !== null;
   }
 
   get vehicle(): Readonly<EmulatedVehicle> {

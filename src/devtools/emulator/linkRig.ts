@@ -4,6 +4,7 @@ import type { LinkTransport } from '../../vehicle/adapters/linkTransport';
 import type { DeviceIdentity } from '../../vehicle/link/devices';
 import type { LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import { VehicleLinkCore } from '../../vehicle/link/vehicleLinkCore';
+import type { Clock } from '../../vehicle/linkClock';
 import { SimulatedTime } from '../../vehicle/virtualClock';
 import { Elm327Emulator } from './adapter';
 import type { EmulatorProfile } from './emulatorProfiles';
@@ -63,10 +64,13 @@ export function createLinkRig(
 }
 
 /** The link at 50 km/h with one emulated adapter, some seconds after the start. */
-export async function driveWith(profile: Partial<EmulatorProfile>, Adapter = Elm327Emulator) {
+export async function driveWith<T extends Elm327Emulator = Elm327Emulator>(
+  profile: Partial<EmulatorProfile>,
+  Adapter: new (clock: Clock, profile: Partial<EmulatorProfile>) => T = Elm327Emulator as never,
+) {
   const rig = createLinkRig([{ id: 'test', transport: 'ble', name: 'OBD' }], () => adapter);
   // The same one for every connect: it stays plugged in and keeps its settings.
-  const adapter = new Adapter(rig.time, profile);
+  const adapter: T = new Adapter(rig.time, profile);
   void rig.link.connect('test');
   await rig.reach('polling');
   adapter.setVehicle({ rpm: 1800, speedKph: 50 });

@@ -13,6 +13,7 @@ import {
 } from './emulatorProfiles';
 import { createLinkRig, driveWith } from './linkRig';
 import { MAZDA_BROADCAST } from './mazdaFrames';
+import { RadioAdapter } from './radioAdapter';
 
 const STN_ON_CAN = { ...STN_PROFILE, broadcast: MAZDA_BROADCAST };
 const CAN_IDS = MAZDA_BROADCAST.map(({ id }) => id);
@@ -113,33 +114,54 @@ test('a lost link comes back by itself', async () => {
   expect(link.getSnapshot().adapter?.name).toBe('OBD');
 });
 
-test('an answer that was on its way when the link was lost does not put off all others', async () => {
-  class SaysLate extends Elm327Emulator {
-    private late: string | null = null;
-    private idleSinceUs = Number.POSITIVE_INFINITY;
-    override dropLink() {
-      this.late = '410D32\r\r>';
-      this.idleSinceUs = Number.POSITIVE_INFINITY;
-      super.dropLink();
-    }
-    override async exchange(command: string, timeoutMs: number) {
-      // It has come while nobody waited for an answer.
-      if (this.clock.nowUs() - this.idleSinceUs > 500_000) this.late = null;
-      const reply = await super.exchange(command, timeoutMs);
-      this.idleSinceUs = this.clock.nowUs();
-      if (this.late === null) return reply;
-      const raw = this.late;
-      this.late = reply.raw;
-      return { ...reply, raw };
-    }
+test('a speed that was held up on the way is not taken for the present one', async () => {
+  for (const holdMs of [1500, 1600, 1800, 2100, 4000]) {
+    const { adapter, link, time, told } = await driveWith(GENUINE_PROFILE, RadioAdapter);
+    const speeds: number[] = [];
+    link.onSpeed(({ raw }) => speeds.push(raw));
+    await time.until(() => speeds.length > 0, 1000);
+    adapter.hold(holdMs);
+    await time.run(holdMs - 1);
+    adapter.setVehicle({ speedKph: 20 });
+    speeds.length = 0;
+    await time.run(6000);
+    expect({ holdMs, speeds: [...new Set(speeds)] }).toEqual({ holdMs, speeds: [20] });
+    expect(told().filter(entry => !entry.startsWith('unsolicited'))).toEqual([]);
   }
-  const { adapter, link, reach } = await driveWith(GENUINE_PROFILE, SaysLate);
-  const states = new Set<string>();
+});
+
+test('a late answer is not taken for that to the next question while the car is set up', async () => {
+  const lateAt = (question: string) =>
+    class extends RadioAdapter {
+      override exchange(command: string, timeoutMs: number) {
+        // Not the first, which verifies the adapter.
+        const isDue = command === question && this.log.filter(sent => sent === question).length === 1;
+        if (isDue) this.hold(1300);
+        return super.exchange(command, timeoutMs);
+      }
+    };
+  for (const command of ['ATI', 'ATSP6', 'ATDPN', 'ATSH7E0', '010D', 'ATH0', 'ATAT2']) {
+    const { link, time } = await driveWith(STN_PROFILE, lateAt(command));
+    const { vehicle, adapter } = link.getSnapshot();
+    expect({ command, vehicle, adapter }).toMatchObject({
+      vehicle: { protocol: expect.stringMatching(/^A?6$/), vin: STN_PROFILE.vin, speedEcu: '7E8' },
+      adapter: { description: STN_PROFILE.description, chip: STN_PROFILE.stn, batteryV: 14.2 },
+    });
+    expect(time.nowUs()).toBeLessThan(18.5e6);
+  }
+});
+
+test('what the adapter had still to say when the link was lost is no answer', async () => {
+  const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE, RadioAdapter);
+  void adapter.exchange('010D1', 1000).catch(() => {});
+  await time.run(30);
   adapter.dropLink();
+  const states = new Set<string>();
   link.subscribe(() => states.add(link.getSnapshot().link));
   await reach('initializing');
   await reach('polling');
   expect(states).not.toContain('standby');
+  expect(told()).toContain('initialized: 6 010D1');
 });
 
 test('the link lost again while it is being restored', async () => {
@@ -184,7 +206,7 @@ test('a link that comes back without its adapter is tried ever more rarely, and 
   const { adapter, link, time, told, reach } = await driveWith(GENUINE_PROFILE);
   const failedS: number[] = [];
   link.onLinkEvent(({ type, tUs }) => {
-    if (type === 'probe-failed') failedS.push(Math.round(tUs / 1e6));
+    if (type === 'probe-failed') failedS.push(tUs / 1e6);
   });
   adapter.freeze(false);
   adapter.dropLink();
@@ -192,7 +214,7 @@ test('a link that comes back without its adapter is tried ever more rarely, and 
   expect(told()).toContain('probe-failed: reset, reconnecting');
   expect(link.getSnapshot()).toMatchObject({ link: 'probing', error: null });
   const probeS = failedS[1] - failedS[0] - 1;
-  const waitsS = failedS.slice(1).map((second, i) => second - failedS[i] - probeS);
+  const waitsS = failedS.slice(1).map((second, i) => Math.round(second - failedS[i] - probeS));
   expect(waitsS.slice(0, 7)).toEqual([1, 2, 4, 8, 16, 30, 30]);
   adapter.powerOn();
   await reach('polling', 60_000);

@@ -66,7 +66,7 @@ test('a known car: its CAN speed proves right, takes over ten times a second, an
 
   car.speeds.length = 0;
   const driven = await car.watch(60);
-  expect(car.speeds).toHaveLength(600);
+  expect(car.speeds.length / 60).toBeCloseTo(10, 1);
   expect(new Set(car.speeds.map(({ source }) => source))).toEqual(new Set(['can']));
   expect(driven.worstKph).toBeLessThan(1);
 

@@ -30,8 +30,6 @@ export interface ExchangeRecord {
   rxFirstUs?: number;
   /** When the answer ended, or the time-out struck. */
   rxUs: number;
-  /** The line was dead right before: this may be the late answer to an earlier command. */
-  mayBeLate?: true;
   /** The four poll fields are present on answers to polls of a known mode 01 PID. */
   pollPid?: number;
   pollBytes?: number[];

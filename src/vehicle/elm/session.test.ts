@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import type { LinkTransport, TransportReply } from '../adapters/linkTransport';
 import { yieldMacrotask } from '../linkClock';
+import { VirtualClock } from '../virtualClock';
 import { Priority } from './exchange';
 import { Elm327Session, type IdleMonitor } from './session';
 
 /** A transport whose answers come when the test says so. */
-function manualTransport() {
+async function manualTransport() {
   const sent: string[] = [];
   let answer: (reply: Partial<TransportReply> | Error) => void = () => {};
   const transport: LinkTransport = {
@@ -30,13 +31,19 @@ function manualTransport() {
     answer(given);
     await turn();
   };
-  return { session: new Elm327Session(transport), sent, reply };
+  const session = new Elm327Session(transport, new VirtualClock());
+  // It trusts the line only after the first answer.
+  const first = session.send('');
+  await reply();
+  await first;
+  sent.length = 0;
+  return { session, sent, reply };
 }
 
 const turn = () => new Promise<void>(resolve => yieldMacrotask(resolve));
 
 test('serves by priority, then by age, and a lock before later commands of its priority', async () => {
-  const { session, sent, reply } = manualTransport();
+  const { session, sent, reply } = await manualTransport();
   void session.send('first');
   void session.send('speed', { priority: Priority.Speed });
   void session.send('control');
@@ -52,7 +59,7 @@ test('serves by priority, then by age, and a lock before later commands of its p
 });
 
 test('a time-out is a record, told after the line was flushed', async () => {
-  const { session, sent, reply } = manualTransport();
+  const { session, sent, reply } = await manualTransport();
   const records: string[] = [];
   session.exchanges.on(({ command, status }) => records.push(`${command} ${status}`));
   const answer = session.send('010D');
@@ -64,7 +71,7 @@ test('a time-out is a record, told after the line was flushed', async () => {
 });
 
 test('a failed transport fails one command; a failed body frees the lock', async () => {
-  const { session, reply } = manualTransport();
+  const { session, reply } = await manualTransport();
   const failed = session.send('010D');
   const next = session.exclusive(async () => {
     throw new Error('body');
@@ -77,7 +84,7 @@ test('a failed transport fails one command; a failed body frees the lock', async
 });
 
 test('close refuses what waits, lets the command in flight end, and leaves the transport alone', async () => {
-  const { session, sent, reply } = manualTransport();
+  const { session, sent, reply } = await manualTransport();
   const inFlight = session.send('010D');
   await turn();
   const waiting = Promise.allSettled([session.send('010C'), session.exclusive(async () => {})]);
@@ -108,7 +115,7 @@ function loggingMonitor(name: string, log: string[]): IdleMonitor {
 }
 
 test('the monitor gets the adapter only when nothing else wants it', async () => {
-  const { session, sent: log, reply } = manualTransport();
+  const { session, sent: log, reply } = await manualTransport();
   session.setIdleMonitor(loggingMonitor('A', log));
   await turn();
   // The next command is queued by the code that runs on after the first: no start in between.

@@ -1,15 +1,17 @@
 import { Emitter } from '../../platform/emitter';
 import type { LinkTransport, TransportReply } from '../adapters/linkTransport';
-import { type Clock, yieldMacrotask } from '../linkClock';
+import { type Clock, Waits } from '../linkClock';
 import { type CommandSender, type ExchangeRecord, Priority } from './exchange';
 import { parseResponse } from './replies';
 
 export const DEFAULT_TIMEOUT_MS = 2000;
 
-/** Clears what a late answer may leave in the line. */
+/** Ends what the adapter may still be at. */
 const FLUSH_TIMEOUT_MS = 500;
-/** When a dead line is back, the answers it held come in a bunch. */
-const HELD_ANSWERS_US = 500_000;
+/** A line that was quiet for so long holds no more answers. The last may be to a bare line end, which asks the car again. */
+const QUIET_MS = 250;
+/** A line that does not fall quiet in so many such times is used all the same. */
+const QUIET_TRIES = 4;
 
 export class SessionClosedError extends Error {
   constructor() {
@@ -64,9 +66,9 @@ export class Elm327Session {
   private seq = 0;
   private busy = false;
   private closed = false;
-  /** Not even the flush after the last time-out was answered. */
-  private isDead = false;
-  private mayBeLateUntilUs = Number.NEGATIVE_INFINITY;
+  /** The next answer may be to an earlier command, perhaps of an earlier session. */
+  private owesAnswers = true;
+  private readonly waits: Waits;
   private monitor: IdleMonitor | null = null;
   /** A replaced monitor that still held the adapter. */
   private stale: IdleMonitor | null = null;
@@ -74,8 +76,10 @@ export class Elm327Session {
 
   constructor(
     private readonly transport: LinkTransport,
-    private readonly later: Clock['later'] = yieldMacrotask,
-  ) {}
+    private readonly clock: Clock,
+  ) {
+    this.waits = new Waits(clock);
+  }
 
   get isClosed(): boolean {
     return this.closed;
@@ -111,6 +115,7 @@ export class Elm327Session {
   /** Refuses all that waits. A command in flight still settles normally. */
   close(): void {
     this.closed = true;
+    this.waits.end();
     for (const item of this.queue.splice(0)) item.reject(new SessionClosedError());
     this.refuseLocks();
   }
@@ -155,11 +160,7 @@ export class Elm327Session {
     this.busy = true;
     try {
       await this.stopMonitors();
-      const record = await this.exchange(item.command, item.timeoutMs);
-      const heard = record.status === 'timeout' ? await this.flush() : record;
-      if (this.isDead && heard) this.mayBeLateUntilUs = heard.rxUs + HELD_ANSWERS_US;
-      this.isDead = heard === null;
-      if (record.txUs < this.mayBeLateUntilUs) record.mayBeLate = true;
+      const record = await this.ask(item.command, item.timeoutMs);
       this.exchanges.emit(record);
       item.resolve(record);
     } catch (error) {
@@ -170,17 +171,47 @@ export class Elm327Session {
     }
   }
 
+  /**
+   * An answer does not say what it answers. After a missing one the line is heard out before an answer is trusted again:
+   * else each would be taken for that to the next command.
+   */
+  private async ask(command: string, timeoutMs: number): Promise<ExchangeRecord> {
+    let record = await this.exchange(command, timeoutMs);
+    if (record.status !== 'timeout' && this.owesAnswers) {
+      await this.hearOut();
+      // A bare line end would repeat the last command.
+      if (command !== '') record = await this.exchange(command, timeoutMs);
+    }
+    if (record.status === 'timeout' && (await this.flush())) await this.hearOut();
+    return record;
+  }
+
   private async exchange(command: string, timeoutMs: number): Promise<ExchangeRecord> {
     const { raw, status, ...times } = await this.transact(command, timeoutMs);
     const parsed =
       status === 'timeout' ? { status: 'timeout' as const, lines: [] } : parseResponse(command, raw);
+    if (status === 'timeout') this.owesAnswers = true;
     return { command, ...parsed, raw, ...times };
   }
 
-  /** Null when the adapter did not answer that either. */
-  private async flush(): Promise<TransportReply | null> {
+  /** False when the adapter did not answer that either. */
+  private async flush(): Promise<boolean> {
     const answer = await this.transact('', FLUSH_TIMEOUT_MS).catch(() => null);
-    return answer?.status === 'ok' ? answer : null;
+    return answer?.status === 'ok';
+  }
+
+  /** What comes while nobody waits for an answer is taken for none. */
+  private async hearOut(): Promise<void> {
+    let isQuiet = false;
+    const stop = this.transport.onUnsolicited(() => {
+      isQuiet = false;
+    });
+    for (let i = 0; i < QUIET_TRIES && !isQuiet; i++) {
+      isQuiet = true;
+      await this.waits.sleep(QUIET_MS);
+    }
+    stop();
+    this.owesAnswers = !isQuiet;
   }
 
   /** A closed session stays off the transport: by now it may carry the next one. */
@@ -225,7 +256,7 @@ export class Elm327Session {
   private considerMonitor(): void {
     if (this.monitorPending || !this.monitorToStart()) return;
     this.monitorPending = true;
-    this.later(async () => {
+    this.clock.later(async () => {
       this.monitorPending = false;
       const monitor = this.monitorToStart();
       if (!monitor) return;

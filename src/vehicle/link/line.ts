@@ -35,7 +35,7 @@ export class LinkRun {
     readonly transport: LinkTransport,
     clock: Clock,
   ) {
-    this.session = new Elm327Session(transport, clock.later);
+    this.session = new Elm327Session(transport, clock);
     this.waits = new Waits(clock);
   }
 

@@ -42,7 +42,6 @@ const FIRST_STANDBY_PROBE_MS = 1000;
 const PROBES_PER_SEARCH = 4;
 /** After so many probes in a row without a single character the adapter hangs. */
 const SILENT_PROBES_TO_REOPEN = 3;
-const LATE_ANSWER_MS = 1000;
 
 const MET_TEXTS: Record<NonNullable<AdapterMet>, string> = {
   monitoring: "still sending the bus's frames: it kept running, only the link was down",
@@ -310,11 +309,6 @@ export class SessionRunner {
       let answer = await send(command, options);
       // It has only ended what the adapter was at.
       if (answer.status === 'stopped' && command !== '') answer = await send(command, options);
-      if (command === 'ATI' && answer.lines.join() === 'OK') {
-        // An answer that was on its way when the link was lost puts all others off by one, until nobody asks for a while.
-        await run.sleep(LATE_ANSWER_MS);
-        answer = await send(command, options);
-      }
       isWatched ||= isAdapter(answer);
       // One that hangs here every time may only need longer.
       if (!isWatched || line.hungInSetUp || !isSilent(answer)) return answer;

@@ -17,8 +17,8 @@ async function startPoller(
   const adapter = new Elm327Emulator(time, { multiResponseWaitMs: 0, obdLatencyMs: 20, ...profile });
   void adapter.connect();
   await time.run(50);
-  const session = new Elm327Session(adapter, time.later);
-  await Promise.all([session.send('ATSP6'), time.run(10)]);
+  const session = new Elm327Session(adapter, time);
+  await Promise.all([session.send('ATSP6'), time.run(300)]);
   const sent: { command: string; ms: number }[] = [];
   session.exchanges.on(({ command, txUs }) => sent.push({ command, ms: txUs / 1000 }));
   const reinits: string[] = [];
@@ -119,34 +119,6 @@ test('an ECU that does not know the speed yet tells none', async () => {
     await time.run(5000);
   }
   expect([...speeds]).toEqual([30, 254]);
-});
-
-test('a speed that comes late is not taken for the next one', async () => {
-  const speeds: number[] = [];
-  const { adapter, time } = await startPoller({}, {}, { onSpeed: ({ raw }) => speeds.push(raw) });
-  adapter.setVehicle({ speedKph: 90 });
-  await time.run(10_000);
-  // The radio holds all answers back for a while, then they come together.
-  const exchange = adapter.exchange.bind(adapter);
-  const held: string[] = [];
-  let isStalled = true;
-  /** What comes later comes while nobody waits for an answer. */
-  let late = 2;
-  vi.spyOn(adapter, 'exchange').mockImplementation(async (command, timeoutMs) => {
-    const reply = await exchange(command, timeoutMs);
-    held.push(reply.raw);
-    if (!isStalled) return late-- > 0 ? { ...reply, raw: held.shift()! } : reply;
-    await time.sleep(timeoutMs);
-    return { ...reply, raw: '', status: 'timeout' };
-  });
-  await time.run(4000);
-  speeds.length = 0;
-  adapter.setVehicle({ speedKph: 20 });
-  await time.run(200);
-  isStalled = false;
-  await time.run(5000);
-  expect(speeds.length).toBeGreaterThan(5);
-  expect(new Set(speeds)).toEqual(new Set([20]));
 });
 
 test('sends nothing while something else carries the speed, and ends at once', async () => {

@@ -90,13 +90,10 @@ function surestSpeed(answers: EcuAnswer[]): EcuAnswer | undefined {
   return known.sort((a, b) => b.bytes[0] - a.bytes[0])[0] ?? answers[0];
 }
 
-/** Null also for a speed that may come seconds late, and for the 255 of an ECU that does not know it: both move the position. */
-export function speedSample(
-  { txUs, rxUs, mayBeLate }: ExchangeRecord,
-  poll: PollReading,
-): SpeedSample | null {
+/** Null also for the 255 of an ECU that does not know the speed. */
+export function speedSample({ txUs, rxUs }: ExchangeRecord, poll: PollReading): SpeedSample | null {
   const { pid, bytes } = poll;
-  if (pid !== PID_SPEED || !bytes || mayBeLate || bytes[0] === UNKNOWN_SPEED) return null;
+  if (pid !== PID_SPEED || !bytes || bytes[0] === UNKNOWN_SPEED) return null;
   return { txUs, rxUs, tUs: (txUs + rxUs) / 2, speedMps: decodeSpeedMps(bytes), raw: bytes[0] };
 }
 

@@ -18,7 +18,7 @@ async function plugIn(profile: Partial<EmulatorProfile> = {}) {
   const clock = new VirtualClock();
   const adapter = new Elm327Emulator(clock, profile);
   await adapter.connect();
-  const { send } = new Elm327Session(adapter);
+  const { send } = new Elm327Session(adapter, clock);
   return { clock, adapter, send, probe: (options?: ProbeOptions) => probeAdapter(send, options) };
 }
 
