@@ -1,15 +1,21 @@
 import { expect, test } from 'vitest';
 import type { CanWindow } from '../../vehicle/monitor/frames';
+import type { Elm327Emulator } from './adapter';
 import { type BroadcastMessage, type EmulatorProfile, STN_PROFILE } from './emulatorProfiles';
-import { driveWith } from './linkRig';
+import { type AdapterClass, driveWith } from './linkRig';
 import { MAZDA_BROADCAST } from './mazdaFrames';
+import { RadioAdapter } from './radioAdapter';
 
 const STN_ON_CAN = { ...STN_PROFILE, broadcast: MAZDA_BROADCAST };
 const IDS = MAZDA_BROADCAST.map(({ id }) => id);
 
 /** Under way with the CAN bus being heard between polls. */
-async function listen(profile: Partial<EmulatorProfile> = {}, ids = IDS) {
-  const rig = await driveWith({ ...STN_ON_CAN, ...profile });
+async function listen<T extends Elm327Emulator = Elm327Emulator>(
+  profile: Partial<EmulatorProfile> = {},
+  ids = IDS,
+  Adapter?: AdapterClass<T>,
+) {
+  const rig = await driveWith({ ...STN_ON_CAN, ...profile }, Adapter);
   const windows: CanWindow[] = [];
   rig.link.onCanWindow(window => windows.push(window));
   rig.link.setCanShadow(ids);
@@ -167,7 +173,7 @@ test('a bus that was silent at first is tested again', async () => {
   expect(toldOfCan().at(-1)).toMatch(/opens by ATCRA from now on$/);
 });
 
-test('a frozen adapter that comes round is set up again; its words stay on the phone', async () => {
+test('a frozen adapter that comes round is set up again, and left alone when it freezes again; its words stay on the phone', async () => {
   const { adapter, link, time, told } = await listen();
   const frozen: (string | undefined)[] = [];
   link.onLinkEvent(({ type, fullDetail }) => {
@@ -182,6 +188,29 @@ test('a frozen adapter that comes round is set up again; its words stay on the p
     'initialized: 6 010D1',
   ]);
   expect(frozen).toEqual(['ATI answered 1 s after the silent stop: "ELM327 v1.4b\\r\\r>"']);
+  expect(link.getSnapshot().canOff).toBeNull();
+  adapter.freezeInMonitor();
+  await time.run(10_000);
+  expect(link.getSnapshot().canOff).toBe('firmware');
+});
+
+test('an adapter held up by the radio is listened through again', async () => {
+  let forgiven = 0;
+  for (let delayMs = 0; delayMs < 500; delayMs += 50) {
+    const { adapter, link, time, toldOfCan } = await listen({}, IDS, RadioAdapter);
+    await time.run(delayMs);
+    adapter.hold(2500);
+    await time.run(20_000);
+    expect({ delayMs, ...link.getSnapshot() }).toMatchObject({ canOff: null, canShadow: { failure: null } });
+    let frames = 0;
+    link.onCanFrames(heard => {
+      frames += heard.length;
+    });
+    await time.run(5000);
+    expect(frames).toBeGreaterThan(350);
+    if (toldOfCan().some(note => note.startsWith('the adapter was not frozen'))) forgiven++;
+  }
+  expect(forgiven).toBeGreaterThan(0);
 });
 
 test('an adapter that lost its power in the monitor is waited for', async () => {

@@ -63,10 +63,12 @@ export function createLinkRig(
   };
 }
 
+export type AdapterClass<T> = new (clock: Clock, profile: Partial<EmulatorProfile>) => T;
+
 /** The link at 50 km/h with one emulated adapter, some seconds after the start. */
 export async function driveWith<T extends Elm327Emulator = Elm327Emulator>(
   profile: Partial<EmulatorProfile>,
-  Adapter: new (clock: Clock, profile: Partial<EmulatorProfile>) => T = Elm327Emulator as never,
+  Adapter: AdapterClass<T> = Elm327Emulator as never,
 ) {
   const rig = createLinkRig([{ id: 'test', transport: 'ble', name: 'OBD' }], () => adapter);
   // The same one for every connect: it stays plugged in and keeps its settings.

@@ -182,7 +182,7 @@ export class Elm327Session {
       // A bare line end would repeat the last command.
       if (command !== '') record = await this.exchange(command, timeoutMs);
     }
-    if (record.status === 'timeout' && (await this.flush())) await this.hearOut();
+    if (record.status === 'timeout') await this.flush();
     return record;
   }
 
@@ -194,10 +194,10 @@ export class Elm327Session {
     return { command, ...parsed, raw, ...times };
   }
 
-  /** False when the adapter did not answer that either. */
-  private async flush(): Promise<boolean> {
+  /** An adapter that does not answer that either is heard out after its next answer. */
+  private async flush(): Promise<void> {
     const answer = await this.transact('', FLUSH_TIMEOUT_MS).catch(() => null);
-    return answer?.status === 'ok';
+    if (answer?.status === 'ok') await this.hearOut();
   }
 
   /** What comes while nobody waits for an answer is taken for none. */
@@ -261,7 +261,9 @@ export class Elm327Session {
       const monitor = this.monitorToStart();
       if (!monitor) return;
       this.busy = true;
-      await monitor.start(this.rawSend).catch(() => {});
+      // It would take an answer that is still to come for the end of its monitor.
+      if (this.owesAnswers) await this.flush();
+      if (!this.owesAnswers) await monitor.start(this.rawSend).catch(() => {});
       this.busy = false;
       this.pump();
     });

@@ -16,6 +16,8 @@ import type { SpeedSource } from './speedSource';
 /** Adapters that froze in the monitor on the road, with the chip and firmware they had then. */
 const FROZEN_KEY = 'vehicleLink.canShadowFrozeDriving';
 const STATUS_PERIOD_US = 1_000_000;
+/** An adapter that seems frozen again so soon does it by itself, not by the radio. */
+const FORGIVE_AGAIN_US = 600_000_000;
 
 export const NEEDS_STN = 'needs an STN adapter';
 
@@ -35,6 +37,7 @@ export interface CanListeningDeps {
 export class CanListening {
   private ids: number[] | null = null;
   private lastStatusUs = 0;
+  private forgivenUs = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly deps: CanListeningDeps) {}
 
@@ -52,6 +55,18 @@ export class CanListening {
     this.deps.store.setJson(FROZEN_KEY, {});
     this.deps.feed.event('can-shadow', 'freezes forgotten: the monitor gets another try');
     this.attachAgain();
+  }
+
+  /** The adapter that seemed frozen has answered: the radio may have held it up, and it would be left alone for good. */
+  forgiveFreeze(): void {
+    const { clock, feed, store } = this.deps;
+    const deviceId = feed.snapshot.adapter?.deviceId;
+    const { [deviceId ?? '']: chip, ...others } = this.frozenChips();
+    const nowUs = clock.nowUs();
+    if (!chip || nowUs - this.forgivenUs < FORGIVE_AGAIN_US) return;
+    this.forgivenUs = nowUs;
+    store.setJson(FROZEN_KEY, others);
+    feed.event('can-shadow', 'the adapter was not frozen: the monitor gets another try');
   }
 
   /** 8 hex digits on the protocols with 29-bit ids. */

@@ -355,6 +355,7 @@ export class SessionRunner {
     if (frozen) await this.examineFrozen(run);
     let answered = await warmReset(run.session.send, moving ? 1 : 3);
     run.check();
+    if (answered && frozen) this.deps.can.forgiveFreeze();
     if (!answered && frozen) answered = await this.tryFullReset(run);
     if (!answered && moving) {
       await this.reopen(run, `no answer to ATWS ${frozen ? 'after the monitor froze' : 'while moving'}`);

@@ -31,6 +31,8 @@ export class ReceiveFilter {
 
   private readonly logged = new Map<string, number>();
   private wrongAnswers = 0;
+  /** Setups and reopenings in a row that ended without an answer. */
+  private silences = 0;
 
   constructor(
     private readonly setting: { ids: Iterable<number>; idDigits: IdDigits; pinnedEcu: number | null },
@@ -43,12 +45,18 @@ export class ReceiveFilter {
   async setUp(rawSend: RawSend, withCounters = false): Promise<boolean> {
     const { idDigits } = this.setting;
     const ids = [...this.setting.ids];
-    const ask = (command: string) => rawSend(command, MONITOR_COMMAND_TIMEOUT_MS, true);
+    let isAnswered = true;
+    const ask = async (command: string) => {
+      const answer = await rawSend(command, MONITOR_COMMAND_TIMEOUT_MS, true);
+      isAnswered = answer.status !== 'timeout';
+      return answer;
+    };
     const refused = await setUpMonitor(
       ask,
       ids.map(id => idFilter(id, idDigits)),
     );
     if (refused) {
+      if (!isAnswered && this.isHeldUp()) return false;
       this.fail(`pass filter ${refused} refused`);
       return false;
     }
@@ -57,6 +65,7 @@ export class ReceiveFilter {
     if (!this.provenByWindow) this.note(() => `set up: ${ids.length} ids`);
     this.pinned = false;
     this.configured = true;
+    this.silences = 0;
     return true;
   }
 
@@ -71,6 +80,7 @@ export class ReceiveFilter {
         return method;
       }
       this.noteWrongAnswer(command, answer.raw);
+      if (answer.status === 'timeout' && this.isHeldUp()) return null;
       if (!this.nextMethod(`${command} refused`)) return null;
     }
     return (await this.setUp(rawSend)) ? 'setup' : null;
@@ -111,6 +121,12 @@ export class ReceiveFilter {
     const count = (this.logged.get(kind) ?? 0) + 1;
     this.logged.set(kind, count);
     return count <= ROUTINE_COMMANDS_LOGGED;
+  }
+
+  /** One missing answer is the radio's doing rather than a refusal: the next start sets all up again. */
+  private isHeldUp(): boolean {
+    this.configured = false;
+    return ++this.silences === 1;
   }
 
   private noteWrongAnswer(command: string, raw: string): void {
