@@ -8,6 +8,8 @@ import { MOVING_KPH, type SpeedSample } from '../obd/samples';
 /** The connected car as the services of this folder see it: its identity, its CAN bus, and its speed over OBD. */
 export interface CarBus {
   vin(): string | null;
+  /** The car has told no VIN, and is taken for one that answers alike. */
+  isAssumed(): boolean;
   /** How the car answers over OBD, as the adapter names it; empty when it does not tell. */
   protocol(): string;
   /** The adapter belongs to the developer tools. */
@@ -40,6 +42,7 @@ export function carBusOf(link: VehicleLinkCore, nowUs: () => number): CarBus {
   let listened: number[] | null = null;
   return {
     vin: () => link.getSnapshot().vehicle?.vin ?? null,
+    isAssumed: () => link.getSnapshot().vehicle?.vinSource === 'remembered',
     protocol: () => link.getSnapshot().vehicle?.protocol ?? '',
     emulated: () => isEmulated(link.getSnapshot()),
     engineRunning: () => link.getSnapshot().engine === 'engine-running',

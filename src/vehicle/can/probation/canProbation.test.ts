@@ -59,6 +59,23 @@ test('a verdict is remembered for the car and the way it is read, and a failure 
   expect(probation.admit(MAZDA)).toBe(false);
 });
 
+test('a car that is only taken for a known one proves its speed anew, and leaves no trace when it is another', () => {
+  const { car, probation, drive } = start();
+  probation.admit(MAZDA);
+  drive(200);
+  car.isAssumed = true;
+  for (const [factor, state] of [
+    [1.5, 'aborted'],
+    [1, 'passed'],
+  ] as const) {
+    expect([probation.admit(MAZDA), car.trusted]).toEqual([false, false]);
+    drive(60, factor);
+    expect([probation.status.state, car.trusted]).toEqual([state, factor === 1]);
+  }
+  car.isAssumed = false;
+  expect(probation.admit(MAZDA)).toBe(true);
+});
+
 test('an emulated adapter needs no check, and leaves nothing behind', () => {
   const { car, probation } = start();
   car.emulated = true;

@@ -9,7 +9,7 @@ import type { CanProfile } from '../profiles/carProfile';
 import type { CanSpeedSample } from '../speed/canSpeedAverager';
 import { LatePollGuard } from './latePollGuard';
 import { type ProbationReport, probationReportAttributes } from './probationReport';
-import { type ProbationVerdict, SpeedProbation } from './speedProbation';
+import { BRIEF_PROBATION, type ProbationVerdict, SpeedProbation } from './speedProbation';
 
 export const CAN_PROBATION_KEY = 'vehicleLink.canProbation';
 export const CAN_PROBATION_REPORTED_KEY = 'vehicleLink.canProbationReported';
@@ -20,7 +20,7 @@ export type CanProbationStatus =
   | { state: 'checking'; profile: string }
   | { state: 'passed'; profile: string }
   | { state: 'failed'; profile: string; reason: string }
-  /** Listening delayed the OBD polls: no more of it on this drive. */
+  /** Listening delayed the OBD polls, or this is another car than it seemed: no more of it on this drive. */
   | { state: 'aborted'; profile: string };
 
 export interface CanProbationDeps {
@@ -50,6 +50,8 @@ interface Run {
   check: SpeedProbation;
   profile: CanProfile;
   vin: string | null;
+  /** The speed has proved right in the car that this one is taken for. */
+  isRepeat: boolean;
   startUs: number;
   late: LatePollGuard;
   frames: Map<number, number>;
@@ -112,22 +114,24 @@ export class CanProbation {
       return true;
     }
     const known = this.verdictOn(key);
-    if (known?.pass) {
+    const isRepeat = known?.pass === true && bus.isAssumed();
+    if (known?.pass && !isRepeat) {
       bus.setTrusted(true);
       this.enter({ state: 'passed', profile: key });
       return true;
     }
     bus.setTrusted(false);
-    if (known) {
+    if (known && !isRepeat) {
       const reason = known.reason ?? '';
       note(`can probation: ${key} failed on an earlier drive (${reason}), OBD speed stays`);
       this.refuse(key, reason);
       return false;
     }
     this.run = {
-      check: new SpeedProbation(),
+      check: new SpeedProbation(isRepeat ? BRIEF_PROBATION : undefined),
       profile,
       vin: bus.vin(),
+      isRepeat,
       startUs: nowUs(),
       late: new LatePollGuard(),
       frames: new Map(),
@@ -158,6 +162,11 @@ export class CanProbation {
     const { bus, store, note, promote } = this.deps;
     const { key } = run.profile;
     this.run = null;
+    if (run.isRepeat && !pass) {
+      note(`can probation: ${key} is not this car's (${reason}); OBD speed stays this drive`);
+      this.leave(key);
+      return;
+    }
     if (run.vin !== null) {
       const verdict: StoredVerdict = { profile: key, pass, reason };
       store.setJson(CAN_PROBATION_KEY, { ...this.stored(), [run.vin]: verdict });
@@ -179,13 +188,19 @@ export class CanProbation {
   }
 
   private abort(run: Run): void {
-    const { bus, note } = this.deps;
     const { late } = run.late;
     this.run = null;
-    note(`can probation: stopped, ${late} polls over 2 s late while moving; OBD speed stays this drive`);
-    bus.listen(null);
-    this.enter({ state: 'aborted', profile: run.profile.key });
+    this.deps.note(
+      `can probation: stopped, ${late} polls over 2 s late while moving; OBD speed stays this drive`,
+    );
+    this.leave(run.profile.key);
     this.report(run, { outcome: 'aborted', reason: 'late polls', stats: run.check.stats() });
+  }
+
+  /** The next drive may try again. */
+  private leave(key: string): void {
+    this.deps.bus.listen(null);
+    this.enter({ state: 'aborted', profile: key });
   }
 
   /** Listening ends first: whoever hears of the refusal may want to listen to something else. */

@@ -34,6 +34,14 @@ export const PROBATION = {
 
 export type ProbationConfig = typeof PROBATION;
 
+/** For a speed that has proved right before, in what may have been another car: half a minute of driving tells. */
+export const BRIEF_PROBATION: ProbationConfig = {
+  ...PROBATION,
+  minScalePairs: 10,
+  minRangeKph: 10,
+  minStandPairs: 1,
+};
+
 export type ProbationReason = 'scale' | 'spread' | 'correlation' | 'standstill' | 'wheels';
 
 /** Shares and ratios are not a number while nothing tells them. */

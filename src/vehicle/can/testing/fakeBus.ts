@@ -15,6 +15,7 @@ export function fakeBus(vin: string | null) {
   const store = memoryStore();
   const car = {
     vin,
+    isAssumed: false,
     emulated: false,
     engineRunning: true,
     moving: true,
@@ -32,6 +33,7 @@ export function fakeBus(vin: string | null) {
   };
   const bus: CarBus = {
     vin: () => car.vin,
+    isAssumed: () => car.isAssumed,
     protocol: () => '6',
     emulated: () => car.emulated,
     engineRunning: () => car.engineRunning,
