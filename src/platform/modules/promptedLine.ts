@@ -13,7 +13,7 @@ export interface LineAnswer {
 
 interface Exchange {
   raw: string;
-  txUs: number;
+  dueUs: number;
   finish(status: LineAnswer['status']): void;
   fail(error: unknown): void;
 }
@@ -37,6 +37,7 @@ export class PromptedLine {
   transact(command: string, timeoutMs: number): Promise<LineAnswer> {
     const { nowUs, after, write } = this.ends;
     return new Promise((resolve, reject) => {
+      const txUs = nowUs();
       const callOff = after(timeoutMs, () => exchange.finish('timeout'));
       const settle = () => {
         callOff();
@@ -44,10 +45,10 @@ export class PromptedLine {
       };
       const exchange: Exchange = {
         raw: '',
-        txUs: nowUs(),
+        dueUs: txUs + timeoutMs * 1000,
         finish(status) {
           settle();
-          resolve({ raw: exchange.raw, status, txUs: exchange.txUs, rxUs: nowUs() });
+          resolve({ raw: exchange.raw, status, txUs, rxUs: nowUs() });
         },
         fail(error) {
           settle();
@@ -71,7 +72,8 @@ export class PromptedLine {
     const end = text.indexOf(PROMPT) + 1;
     exchange.raw += end > 0 ? text.slice(0, end) : text;
     if (end === 0) return;
-    exchange.finish('ok');
+    // After a sleep of the phone it may come before the timer that was due long ago.
+    exchange.finish(rxUs <= exchange.dueUs ? 'ok' : 'timeout');
     if (end < text.length) onText(text.slice(end), rxUs);
   }
 
