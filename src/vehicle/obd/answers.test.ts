@@ -12,7 +12,9 @@ test.each([
 });
 
 test('skips lines that hold no answer', () => {
-  const lines = ['41 0D', '0: 41 0D 32', 'STOPPED', '41 0C 0C 80', '7E9 03 41 0D 00', '7E8 03 41 0D 00'];
+  const trouble = ['41 0D', '0: 41 0D 32', 'STOPPED'];
+  const busMessage = '410 D5 FF 00 00 00 00 00 00';
+  const lines = [...trouble, busMessage, '41 0C 0C 80', '7E9 03 41 0D 00', '7E8 03 41 0D 00'];
   const answers = parseMode01(lines, PID_SPEED, 1);
   expect(respondingEcus([...answers, ...answers])).toEqual([0x7e9, 0x7e8]);
 });

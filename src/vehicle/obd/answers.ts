@@ -17,16 +17,20 @@ const HEADERS = [
   { skip: 6, ecu: [4, 6] }, // older protocols: 48 6B 10 41 0D 32 and a checksum
 ] as const;
 
-/** The answers to a PID whose data is `length` bytes long, with or without headers, in line order. */
+/**
+ * The answers to a PID whose data is `length` bytes long, with or without headers, in line order. Messages of the car's
+ * bus can come in between: theirs are whole bytes only behind a header of their own.
+ */
 export function parseMode01(lines: string[], pid: number, length: number): EcuAnswer[] {
   const marker = `41${hex(pid, 2)}`;
   const answers: EcuAnswer[] = [];
   for (const line of lines) {
     const text = compact(line);
     if (!/^[0-9A-F]+$/.test(text)) continue;
-    const header = HEADERS.find(
-      ({ skip }) => text.length >= skip + 4 + 2 * length && text.startsWith(marker, skip),
-    );
+    const header = HEADERS.find(({ skip }) => {
+      const digits = text.length - skip;
+      return digits % 2 === 0 && digits >= 4 + 2 * length && text.startsWith(marker, skip);
+    });
     if (!header) continue;
     const start = header.skip + 4;
     answers.push({
