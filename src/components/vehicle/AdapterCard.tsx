@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import { useDevSettings, useRuntime, useVehicleLinkSnapshot } from '../../providers/runtime';
@@ -10,8 +10,12 @@ import { ScreenRow, ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
 import { Radius } from '../../theme/tokens';
 import type { LinkDevice, LinkState } from '../../vehicle/link/linkSnapshot';
+import type { SpeedSample } from '../../vehicle/obd/samples';
 import { useAdapterStatus, useLinkBadge, useNavStatus } from '../status/useNavStatus';
 import { carRows, linkErrorText } from './carTexts';
+
+/** Even slow cars tell their speed more often. */
+const LONGEST_SILENCE_MS = 4000;
 
 interface AdapterCardProps {
   /** The one that "Connect" tries first; without one there is nothing to connect. */
@@ -24,6 +28,8 @@ export function AdapterCard({ next, onConnect }: AdapterCardProps) {
   const { t } = useT();
   const palette = usePalette();
   const link = useVehicleLinkSnapshot();
+  const isSilent = useSilence(link.lastSpeed) && link.engine !== 'ignition-off';
+  const engine = isSilent ? 'unknown' : link.engine;
   const settings = useDevSettings();
   const turnsFromWheels = useTurnsFromWheels();
   const isCarKnown = useRuntime().link.expectedCar() !== null;
@@ -50,7 +56,7 @@ export function AdapterCard({ next, onConnect }: AdapterCardProps) {
         </View>
         <LinkAction canConnect={next !== undefined} onConnect={onConnect} />
       </View>
-      {carRows({ link, settings, turnsFromWheels, isCarKnown }, palette, t).map(
+      {carRows({ link: { ...link, engine }, settings, turnsFromWheels, isCarKnown }, palette, t).map(
         ({ labelKey, value, color }) => (
           <ScreenRow key={labelKey} labelKey={labelKey} value={value} valueColor={color} />
         ),
@@ -99,6 +105,16 @@ function useTrouble(): string | null {
   if (!takesLong) return null;
   if (isReaching(link)) return t('adapterUnreachable');
   return link === 'probing' ? t('adapterSilent') : null;
+}
+
+/** Whether a car that told its speed has told none for a while; the link waits longer before it says so. */
+function useSilence(speed: SpeedSample | null): boolean {
+  const [old, setOld] = useState<SpeedSample | null>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => setOld(speed), LONGEST_SILENCE_MS);
+    return () => clearTimeout(timer);
+  }, [speed]);
+  return speed !== null && speed === old;
 }
 
 function useTurnsFromWheels(): boolean {

@@ -84,6 +84,18 @@ test('lets the driver choose a device that looks like no adapter, and asks befor
   expect(linkState().activeDeviceId).toBe('ble:9');
 });
 
+test('the speed of a car that falls silent does not stay', async () => {
+  plugInKnownAdapter();
+  await openScreen(VehicleScreen);
+  await press(en.connect);
+  await pass(20_000);
+  screen.getByText('50 km/h');
+  bluetooth.onTransact = async () => ({ raw: 'NO DATA\r\r>', status: 'ok', txUs: 0, rxUs: 0 });
+  await pass(5000);
+  expect(screen.queryByText('50 km/h')).toBeNull();
+  screen.getByText(en.carWaiting);
+});
+
 test('an adapter that could not be reached is explained, and tried again with one press', async () => {
   await openScreen(VehicleScreen);
   const devices = [{ id: 'ble:OBDII', name: 'OBDII', serviceUuids: ['FFF0'], seenUs: 1 }];
