@@ -12,6 +12,7 @@ import {
 } from './emulatorProfiles';
 import { createLinkRig } from './linkRig';
 import { MAZDA_BROADCAST } from './mazdaFrames';
+import { RadioAdapter } from './radioAdapter';
 
 const PROFILES = [
   GENUINE_PROFILE,
@@ -133,6 +134,38 @@ test('whatever the adapter does, no speed is wrong, and once it behaves it is po
     expect({ seed, end: link.getSnapshot(), speeds: [...speeds] }).toMatchObject({
       end: { link: 'polling', engine: 'engine-running' },
       speeds: [50],
+    });
+  }
+}, 30_000);
+
+test('however the radio holds answers up, each speed belongs to its time', async () => {
+  const devices = [{ id: 'A', transport: 'ble', name: 'OBD' }];
+  for (let seed = 1; seed <= 20; seed++) {
+    const random = new Rng(seed);
+    const profile = { ...PROFILES[seed % PROFILES.length], dropFirstCommand: false };
+    const { link, time, reach, told } = createLinkRig(devices, () => adapter);
+    const adapter = new RadioAdapter(time, profile);
+    link.setCanShadow(CAN_IDS);
+    void link.connect('A');
+    await reach('polling');
+    /** It gains and loses up to 5 km/h a second. */
+    const kphAt = (tUs: number) => 60 + 40 * Math.sin(tUs / 8e6);
+    let worstKph = 0;
+    let lastUs = time.nowUs();
+    let longestS = 0;
+    link.onSpeed(({ tUs, rxUs, raw }) => {
+      worstKph = Math.max(worstKph, Math.abs(raw - kphAt(tUs)));
+      longestS = Math.max(longestS, (rxUs - lastUs) / 1e6);
+      lastUs = rxUs;
+    });
+    for (let i = 0; i < 3000; i++) {
+      adapter.setVehicle({ rpm: 1800, speedKph: kphAt(time.nowUs()) });
+      await time.run(100);
+      if (i % 80 === 0) adapter.hold(3000 * random.uniform());
+    }
+    expect({ seed, worstKph, longestS, told: told() }).toMatchObject({
+      worstKph: expect.toSatisfy(kph => kph < 4),
+      longestS: expect.toSatisfy(seconds => seconds < 8),
     });
   }
 }, 30_000);

@@ -323,10 +323,10 @@ test('an adapter that hangs while the car is off is back for the next drive', as
   adapter.dropLink();
   await reach('standby');
   adapter.freeze();
-  await time.run(60_000);
+  await time.run(20_000);
   adapter.setVehicle({ ignition: true });
-  await reach('polling');
-  expect(told()).toContain('reopen: no answer to three probes');
+  await reach('polling', 10_000);
+  expect(told()).toContain('reopen: no answer to the probe and ATI');
 });
 
 test.each([3, 11, 18, 30, 57])('an adapter that hangs at question %i of its set-up is back soon', async n => {

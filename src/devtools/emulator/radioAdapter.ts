@@ -43,6 +43,9 @@ export class RadioAdapter extends Elm327Emulator {
 
   /** What it had still to say when the link was lost comes first. */
   override async connect() {
+    this.runs++;
+    this.busy = null;
+    this.typed = '';
     const result = await super.connect();
     for (const text of this.unsaid.splice(0)) this.say(text);
     return result;
@@ -72,7 +75,7 @@ export class RadioAdapter extends Elm327Emulator {
 
   /** The phone hears nothing for a while, and then all of it at once. */
   hold(ms: number): void {
-    this.arrivesUs.phone = this.clock.nowUs() + ms * 1000;
+    this.arrivesUs.phone = Math.max(this.arrivesUs.phone, this.clock.nowUs() + ms * 1000);
   }
 
   private async carry(to: 'adapter' | 'phone', arrive: () => void): Promise<void> {
@@ -83,6 +86,7 @@ export class RadioAdapter extends Elm327Emulator {
   }
 
   private hear(text: string): void {
+    if (!this.connected) return;
     this.typed += text;
     this.work();
   }

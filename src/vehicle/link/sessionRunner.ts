@@ -40,8 +40,6 @@ const STANDBY_PROBE_MS = 5000;
 const FIRST_STANDBY_PROBE_MS = 1000;
 /** On the wrong bus every fourth probe of a standby searches all protocols. */
 const PROBES_PER_SEARCH = 4;
-/** After so many probes in a row without a single character the adapter hangs. */
-const SILENT_PROBES_TO_REOPEN = 3;
 
 const MET_TEXTS: Record<NonNullable<AdapterMet>, string> = {
   monitoring: "still sending the bus's frames: it kept running, only the link was down",
@@ -214,7 +212,7 @@ export class SessionRunner {
 
     enter();
     let misses = 0;
-    let silent = 0;
+    let wasSilent = false;
     let hasSearched = false;
     for (let waitMs = FIRST_STANDBY_PROBE_MS; ; waitMs = standbyProbeMs) {
       await run.sleep(waitMs);
@@ -228,14 +226,14 @@ export class SessionRunner {
         misses++;
       } else {
         // An adapter that searches says so at once: after a silent probe there is no search to wait for.
-        const answer = await askForCar(send, run.searchesProtocol && silent === 0);
+        const answer = await askForCar(send, run.searchesProtocol && !wasSilent);
         answered = carAnswered(answer);
         misses = wrongBus(answer.status) ? misses + 1 : 0;
-        silent = answer.raw === '' ? silent + 1 : 0;
+        wasSilent = isSilent(answer);
+        if (wasSilent && (await hangs(send))) await this.reopen(run, 'no answer to the probe and ATI');
         if (answer.status === 'no-data' && !run.isBorrowed) await hearAgain(send, run.pinnedEcu);
       }
       run.check();
-      if (silent === SILENT_PROBES_TO_REOPEN) await this.reopen(run, 'no answer to three probes');
       if (answered) {
         if ((await this.initAndPoll(run)) !== 'no-vehicle') return;
         enter();
@@ -312,8 +310,7 @@ export class SessionRunner {
       isWatched ||= isAdapter(answer);
       // One that hangs here every time may only need longer.
       if (!isWatched || line.hungInSetUp || !isSilent(answer)) return answer;
-      // The car may be slow, but not the adapter when it is asked about itself.
-      if (isSilent(await send('ATI', { timeoutMs: 1000 }))) {
+      if (await hangs(send)) {
         line.hungInSetUp = true;
         await this.reopen(run, `no answer to ${command} and ATI`);
       }
@@ -422,6 +419,11 @@ export class SessionRunner {
 
 function isSilent({ status, raw }: ExchangeRecord): boolean {
   return status === 'timeout' && raw === '';
+}
+
+/** For an adapter that has given no answer: the car may be slow, but not the adapter when it is asked about itself. */
+async function hangs(send: CommandSender): Promise<boolean> {
+  return isSilent(await send('ATI', { timeoutMs: 1000 }));
 }
 
 /** A closed session means that the link itself ended this work. */
