@@ -3,25 +3,15 @@ import type { ConnectResult, LinkTransport } from '../adapters/linkTransport';
 import { quoteShape } from '../elm/quote';
 import type { Clock } from '../linkClock';
 import type { EngineStateMachine } from '../obd/engineState';
+import { AUTO_CONNECT_WINDOW_MS, adaptersInTurn } from './adaptersInTurn';
 import type { DeviceIdentity, DeviceList } from './devices';
 import type { LinkFeed } from './feed';
 import { type Line, LinkRun } from './line';
-import type { LinkError, LinkErrorCode } from './linkSnapshot';
+import { isBluetoothTrouble, linkErrorOf } from './linkErrors';
 import type { LinkMemory, RememberedAdapter } from './memory';
 import { isOwnDoing, ProbeFailedError, type SessionRunner } from './sessionRunner';
 
-/** How long each of several adapters has to answer before the next is tried. */
-export const AUTO_CONNECT_WINDOW_MS = 8000;
-
 const RECONNECT_DELAY_MS = { first: 1000, longest: 30_000 };
-
-/** Failures of a connect that the driver can do something about. */
-const NATIVE_CODES: LinkErrorCode[] = [
-  'bluetooth-off',
-  'bluetooth-unauthorized',
-  'no-uart-service',
-  'device-not-found',
-];
 
 export interface ConnectOptions {
   /** Wait for the adapter without a time limit, also for its first answer. */
@@ -250,32 +240,14 @@ export class Connecting {
       .then(() => feed.event('disconnect'));
   }
 
-  /** Adapters that are present by cable or pairing come first from the second pass on. */
   private async tryInTurn(candidates: RememberedAdapter[]): Promise<void> {
-    const { clock, feed } = this.deps;
     const wish = ++this.wish;
     this.round = wish;
     try {
-      for (let pass = 0; ; pass++) {
-        const left = [...candidates];
-        while (left.length > 0) {
-          const present = pass === 0 ? [] : this.deps.devices.presentAccessories();
-          const i = Math.max(
-            0,
-            left.findIndex(({ id }) => present.includes(id)),
-          );
-          const [candidate] = left.splice(i, 1);
-          const startUs = clock.nowUs();
-          const outcome = await this.open(candidate.id, { wait: true, windowMs: AUTO_CONNECT_WINDOW_MS });
-          if (outcome !== 'unreachable' || wish !== this.wish) return;
-          if (pass === 0) {
-            const seconds = AUTO_CONNECT_WINDOW_MS / 1000;
-            feed.event('auto-connect', `${candidate.name ?? candidate.id} not reachable in ${seconds} s`);
-          }
-          const restMs = AUTO_CONNECT_WINDOW_MS - (clock.nowUs() - startUs) / 1000;
-          if (restMs > 0) await clock.sleep(restMs);
-          if (wish !== this.wish) return;
-        }
+      for await (const { id } of adaptersInTurn(candidates, this.deps)) {
+        if (wish !== this.wish) return;
+        const outcome = await this.open(id, { wait: true, windowMs: AUTO_CONNECT_WINDOW_MS });
+        if (outcome !== 'unreachable' || wish !== this.wish) return;
       }
     } finally {
       if (this.round === wish) this.round = null;
@@ -349,18 +321,4 @@ export class Connecting {
     else if (shadow) shadow.onText(text, rxUs);
     else this.deps.feed.event('unsolicited', quoteShape(text), text, rxUs);
   }
-}
-
-function linkErrorOf(failure: unknown): LinkError & { message: string } {
-  const message = failure instanceof Error ? failure.message : String(failure);
-  const nativeCode = (failure as { code?: string } | null)?.code;
-  const code = NATIVE_CODES.find(known => known === nativeCode);
-  return code
-    ? { code, message }
-    : { code: 'other', message, ...(nativeCode !== undefined && { nativeCode }) };
-}
-
-/** The phone's Bluetooth is off or forbidden: no adapter can be reached until the driver changes that. */
-function isBluetoothTrouble({ code }: LinkError): boolean {
-  return code === 'bluetooth-off' || code === 'bluetooth-unauthorized';
 }
