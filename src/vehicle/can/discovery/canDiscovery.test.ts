@@ -4,7 +4,8 @@ import { inSlice } from '../../monitor/idSlice';
 import type { CanAutoIdsStatus } from '../canAutoIds';
 import type { CanProfile } from '../profiles/carProfile';
 import { fakeBus } from '../testing/fakeBus';
-import { CAN_DISCOVERY_KEY, CanDiscovery } from './canDiscovery';
+import { CanDiscovery } from './canDiscovery';
+import { CAN_DISCOVERY_KEY } from './discoveryMemory';
 
 const VIN = 'VF1TESTCAR0000002';
 const SPEED_ID = 0x1a0;

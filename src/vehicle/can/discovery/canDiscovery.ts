@@ -1,6 +1,5 @@
 import { reasonOf } from '../../../platform/errors';
 import type { KvStore } from '../../../platform/kvStore';
-import { getNamed } from '../../../platform/records';
 import { hex } from '../../hex';
 import type { CanWindow } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
@@ -10,21 +9,13 @@ import { type CarReports, reportOnce } from '../carReports';
 import type { CanProfile } from '../profiles/carProfile';
 import { makeForVin } from '../profiles/makes';
 import type { WheelOrderVerdict } from '../wheelOrder/wheelOrderFinder';
+import { DiscoveryMemory } from './discoveryMemory';
 import { type DiscoveryReport, discoveryReportAttributes, newsOf } from './discoveryReport';
 import { discoveredProfile, type FoundSpeed, fieldKeys, foundKey } from './foundSpeed';
 import { SearchBatch } from './searchBatch';
-import {
-  afterSlice,
-  allIds,
-  candidatesOf,
-  type DiscoveryRecord,
-  freshRecord,
-  isDiscoveryRecord,
-  isOutdated,
-  nextBatch,
-} from './survey';
+import { afterSlice, allIds, candidatesOf, type DiscoveryRecord, nextBatch } from './survey';
+import { SurveyMoment } from './surveyMoment';
 
-export const CAN_DISCOVERY_KEY = 'vehicleLink.canDiscovery';
 export const CAN_DISCOVERY_REPORTED_KEY = 'vehicleLink.canDiscoveryReported';
 
 export type CanDiscoveryStatus =
@@ -56,10 +47,6 @@ export interface CanDiscoveryDeps {
 }
 
 const SLICE_MS = 1000;
-const SURVEY_RETRY_US = 60_000_000;
-const SPEED_FRESH_US = 2_000_000;
-/** A car that drove so shortly ago is still on. An engine that stops isn't noticed any sooner. */
-const JUST_DRIVEN_US = 10_000_000;
 const EMPTY_SURVEYS = 2;
 const WHEELS = 4;
 /** So long a drive goes by the find before the search for a better one takes it away for some minutes. */
@@ -81,19 +68,18 @@ export class CanDiscovery {
   private sliceRunning = false;
   /** The adapter was asked for the speed since the last slice. */
   private polledSinceSlice = true;
-  private surveyFailedUs = -Infinity;
-  private lastObd: { rxUs: number; kph: number } | null = null;
-  private lastMovedUs = -Infinity;
-  /** Never so in electric cars, whether they tell an engine speed or not. */
-  private engineRan = false;
-  /** The car has driven: a bus that was only just woken may still be silent. */
-  private moved = false;
   /** The car goes by a find; null until it moves. */
   private drivenSinceUs: number | null = null;
   /** A batch of ids has ended on this drive: the next one after a find waits for another drive. */
   private searched = false;
 
-  constructor(private readonly deps: CanDiscoveryDeps) {}
+  private readonly memory: DiscoveryMemory;
+  private readonly moment: SurveyMoment;
+
+  constructor(private readonly deps: CanDiscoveryDeps) {
+    this.memory = new DiscoveryMemory(deps.store);
+    this.moment = new SurveyMoment(deps);
+  }
 
   get status(): CanDiscoveryStatus {
     return this.current;
@@ -148,13 +134,13 @@ export class CanDiscovery {
     else if (record.done) this.enter({ state: 'none' });
     else if (record.slices.length === 0) this.listenToNext(record);
     else if (!this.polledSinceSlice) return;
-    else if (this.canSurvey()) void this.surveySlice(record);
+    else if (this.moment.isNow()) void this.surveySlice(record);
     else if (state !== 'waiting') this.enter({ state: 'waiting' });
   }
 
   /** The ignition is off: from now on a wheel order learnt on the way is used. */
   nextDrive(): void {
-    this.moved = false;
+    this.moment.awaitDrive();
     this.searched = false;
     this.drivenSinceUs = null;
     const { find } = this;
@@ -163,8 +149,7 @@ export class CanDiscovery {
 
   /** Searches the cars anew that nothing was found for. */
   forgetNone(): void {
-    const found = Object.entries(this.records()).filter(([, record]) => record?.found);
-    this.deps.store.setJson(CAN_DISCOVERY_KEY, Object.fromEntries(found));
+    this.memory.forgetNone();
   }
 
   /** The message that was found has proved not to be the car's speed. */
@@ -205,8 +190,7 @@ export class CanDiscovery {
   private forgetCar(nextVin: string | null): void {
     this.vin = nextVin;
     this.batch = null;
-    this.moved = false;
-    this.engineRan = false;
+    this.moment.changeCar();
     this.searched = false;
     this.drivenSinceUs = null;
     this.discovered = null;
@@ -225,22 +209,8 @@ export class CanDiscovery {
     else this.searched = true;
   }
 
-  private canSurvey(): boolean {
-    const { bus, nowUs } = this.deps;
-    const hasJustDriven = nowUs() - this.lastMovedUs <= JUST_DRIVEN_US;
-    const isOn = bus.engineRunning() || (!this.engineRan && hasJustDriven);
-    const isStanding = isOn && this.freshKph() === 0;
-    return this.moved && isStanding && nowUs() - this.surveyFailedUs >= SURVEY_RETRY_US;
-  }
-
-  /** The OBD speed, if it is recent. */
-  private freshKph(): number | null {
-    const { lastObd } = this;
-    return lastObd && this.deps.nowUs() - lastObd.rxUs <= SPEED_FRESH_US ? lastObd.kph : null;
-  }
-
   private async surveySlice(record: DiscoveryRecord): Promise<void> {
-    const { bus, note, nowUs } = this.deps;
+    const { bus, note } = this.deps;
     const { vin } = this;
     this.sliceRunning = true;
     if (this.current.state !== 'surveying') {
@@ -250,7 +220,7 @@ export class CanDiscovery {
     }
     const survey = await bus.survey(record.slices[0], SLICE_MS).catch((error: unknown) => {
       const message = reasonOf(error);
-      this.surveyFailedUs = nowUs();
+      this.moment.surveyFailed();
       note(`can discovery: survey failed (${message}), tried again at a stop in a minute`);
       return null;
     });
@@ -272,7 +242,7 @@ export class CanDiscovery {
     const emptySurveys = (record.emptySurveys ?? 0) + (heard === 0 ? 1 : 0);
     if (heard === 0 && emptySurveys < EMPTY_SURVEYS) {
       this.save({ ...record, slices: allIds(), hz: {}, emptySurveys });
-      this.moved = false;
+      this.moment.awaitDrive();
       note(
         'can discovery: the survey heard no id at the port (a quiet bus), surveyed again once the car has driven',
       );
@@ -322,13 +292,7 @@ export class CanDiscovery {
 
   private onObd(sample: SpeedSample): void {
     if (sample.source === 'can') return;
-    const { rxUs, raw } = sample;
-    this.lastObd = { rxUs, kph: raw };
-    this.engineRan ||= this.deps.bus.engineRunning();
-    if (raw > 0) {
-      this.moved = true;
-      this.lastMovedUs = rxUs;
-    }
+    this.moment.onObd(sample);
     this.polledSinceSlice = true;
     const { batch } = this;
     if (!batch) {
@@ -342,8 +306,7 @@ export class CanDiscovery {
 
   private onWindow(window: CanWindow): void {
     const { batch } = this;
-    const isAwake = this.deps.bus.engineRunning() || (this.freshKph() ?? 0) > 0;
-    const silence = batch?.endWindow(window, isAwake);
+    const silence = batch?.endWindow(window, this.moment.isAwake());
     if (!batch || !silence) return;
     this.deps.note(`can discovery: ${idTexts(batch.ids)} ${silence}, passed over`);
     this.endBatch(batch, null);
@@ -425,16 +388,10 @@ export class CanDiscovery {
   }
 
   private record(): DiscoveryRecord {
-    const stored = this.vin === null ? undefined : this.records()[this.vin];
-    return stored && !isOutdated(stored) ? stored : freshRecord();
-  }
-
-  private records(): Record<string, DiscoveryRecord | undefined> {
-    return getNamed(this.deps.store, CAN_DISCOVERY_KEY, isDiscoveryRecord);
+    return this.memory.of(this.vin);
   }
 
   private save(record: DiscoveryRecord): void {
-    if (this.vin === null) return;
-    this.deps.store.setJson(CAN_DISCOVERY_KEY, { ...this.records(), [this.vin]: record });
+    this.memory.save(this.vin, record);
   }
 }
