@@ -69,6 +69,10 @@ it.each([
   ['abcde', 1],
   ['abcdefgh', 2],
   ['abcdefg1', 0],
+  // Щщщ, хрещ and Шевчен.
+  ['shchshchshch', 0],
+  ['khreshch', 1],
+  ['shevchen', 2],
 ])('forgives in "%s" typos: %i', (typed, budget) => {
   const prefix = !typed.endsWith(' ');
   expect(typoBudget({ text: typed.trim(), prefix, optional: false, house: false })).toBe(budget);

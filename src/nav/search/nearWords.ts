@@ -1,6 +1,6 @@
 import type { QueryToken } from './query';
 import type { Range } from './settlementLookup';
-import { begunAt, lengthsAt } from './typedLetters';
+import { begunAt, countTyped, lengthsAt } from './typedLetters';
 import type { WordTable } from './wordTable';
 
 /** The words of a table that a misspelt word may mean. */
@@ -12,12 +12,15 @@ export interface NearWords {
   starts: string[];
 }
 
-/** How many typos are forgiven. */
+/** How many typos are forgiven. Of few typed letters most words would be near, though щ alone is long in the table. */
 export function typoBudget({ text, prefix }: QueryToken): number {
-  if (/\d/.test(text)) return 0;
-  if (text.length >= 8) return 2;
-  return text.length >= (prefix ? 5 : 4) ? 1 : 0;
+  if (/\d/.test(text) || text.length < (prefix ? 5 : 4)) return 0;
+  const letters = countTyped(codesOf(text));
+  if (letters < 4) return 0;
+  return text.length >= 8 && letters >= 6 ? 2 : 1;
 }
+
+const codesOf = (text: string) => Array.from(text, letter => letter.charCodeAt(0));
 
 /**
  * Finds the words with at least one typo and at most `budget`: a letter too many, too few or wrong, or two swapped
@@ -85,7 +88,7 @@ class Distances {
   private readonly closest: number[] = [];
 
   constructor(text: string) {
-    this.text = Array.from(text, letter => letter.charCodeAt(0));
+    this.text = codesOf(text);
     this.typed = Array.from({ length: text.length + 1 }, (_, end) => lengthsAt(this.text, 0, end));
     this.addRow(new Uint8Array(), 0, 0);
   }

@@ -95,6 +95,10 @@ describe('what drivers in Odesa type', () => {
     expect(firstOf(text)).toBe(title);
   });
 
+  it.each(['йй', 'ййй', 'ююю', 'яяя', 'ща', 'щщщ'])('"%s" leads nowhere', text => {
+    expect(firstOf(text)).toBeUndefined();
+  });
+
   it.each(['аптека', 'заправка', 'petrol station'])('"%s" lists all there are, the nearest first', text => {
     const found = index.search(text, { near: park });
     const distances = found.map(place => haversineM(park, place));

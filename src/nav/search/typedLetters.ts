@@ -16,6 +16,13 @@ export function lengthsAt(word: ArrayLike<number>, start: number, end: number): 
   return isShch ? SHCH : PAIR;
 }
 
+/** With how many keys a folded word is typed at least. */
+export function countTyped(word: ArrayLike<number>): number {
+  let count = 0;
+  for (let end = word.length; end > 0; end -= lengthsAt(word, 0, end).at(-1)!) count++;
+  return count;
+}
+
 /** How far back the letter may have begun that goes on behind a place of a folded word. */
 export function begunAt(word: ArrayLike<number>, start: number, end: number): number {
   if (end - start >= 2 && pairAt(word, end) === SH) return 2;

@@ -82,5 +82,9 @@ const RUSSIAN_ENDINGS: [RegExp, string][] = [
 export function asInUkrainian(word: string): string {
   const begun = RUSSIAN_BEGINNINGS.find(([beginning]) => beginning.test(word));
   const whole = begun ? word.replace(...begun) : word;
-  return RUSSIAN_ENDINGS.reduce((changed, [ending, other]) => changed.replace(ending, other), whole);
+  return RUSSIAN_ENDINGS.reduce((changed, [ending, other]) => {
+    const stem = changed.replace(ending, '');
+    // What is left of "ййй" would be the beginning of any word.
+    return stem.length < MIN_STEM ? changed : changed.replace(ending, other);
+  }, whole);
 }
