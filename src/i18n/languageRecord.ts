@@ -24,4 +24,6 @@ export interface LanguageRecord {
   /** The names to show in map tiles and in the outline of the world: the first that a place has. */
   tileNames: readonly string[];
   outlineNames: readonly string[];
+  /** Kinds of places by tag, for those that the texts don't name: the map's own words for them are English. */
+  placeKinds: Readonly<Record<string, string>>;
 }

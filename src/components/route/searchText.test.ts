@@ -33,6 +33,9 @@ it.each<[language: 'uk' | 'en', change: Partial<SearchResult>, title: string, de
   ['uk', { kind: 'place', tag: 'place=farm', settlement: LVIV }, 'Хрещатик', 'Місцевість · Львів'],
   ['en', { kind: 'poi', tag: 'amenity=fuel' }, 'Khreshchatyk', 'Fuel'],
   ['uk', { kind: 'poi', tag: 'amenity=ice_cream', settlement: LVIV }, 'Хрещатик', 'ice cream · Львів'],
+  ['uk', { kind: 'poi', tag: 'railway=tram_stop' }, 'Хрещатик', 'Зупинка трамвая'],
+  ['uk', { kind: 'poi', tag: 'shop=art' }, 'Хрещатик', 'Магазин'],
+  ['en', { kind: 'poi', tag: 'railway=tram_stop' }, 'Khreshchatyk', 'tram stop'],
   ['uk', { kind: 'poi', tag: 'odd' }, 'Хрещатик', ''],
 ])('%s %o', (language, change, title, detail) => {
   expect(linesOf(language, change)).toEqual([title, detail]);

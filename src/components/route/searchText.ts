@@ -1,4 +1,4 @@
-import { type Language, localName } from '../../i18n/languages';
+import { LANGUAGES, type Language, localName } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import { fill, type TextKey } from '../../i18n/strings';
 import type { SearchResult } from '../../nav/search/results';
@@ -45,11 +45,16 @@ export function resultDetail(result: SearchResult, language: Language, t: Transl
   const { kind, tag } = result;
   const settlement = result.settlement && localName(result.settlement, language);
   if (kind === 'place') return joined(t(PLACE_KIND_TEXT[tag] ?? 'placeArea'), settlement);
-  if (kind === 'poi') {
-    const key = POI_KIND_TEXT[tag];
-    return joined(key ? t(key) : (tag.split('=')[1] ?? '').replaceAll('_', ' '), settlement);
-  }
+  if (kind === 'poi') return joined(poiKind(tag, language, t), settlement);
   return settlement || t(kind === 'address' ? 'searchAddress' : 'searchStreet');
+}
+
+function poiKind(tag: string, language: Language, t: Translate): string {
+  const listed = POI_KIND_TEXT[tag];
+  if (listed) return t(listed);
+  const [key, value = ''] = tag.split('=');
+  const { placeKinds } = LANGUAGES[language];
+  return placeKinds[tag] ?? placeKinds[key] ?? value.replaceAll('_', ' ');
 }
 
 /** An address in two lines: the second says where it is, by the settlement around when it names none itself. */

@@ -12,4 +12,5 @@ export const english: LanguageRecord = {
   placeName: 'nameEn',
   tileNames: ['name:en', 'name:latin', 'name'],
   outlineNames: ['name'],
+  placeKinds: {},
 };

@@ -1,5 +1,6 @@
 import type { LanguageRecord } from '../languageRecord';
 import { uk } from '../strings';
+import { placeKindsUk } from './placeKinds';
 
 export const ukrainian: LanguageRecord = {
   texts: uk,
@@ -13,4 +14,5 @@ export const ukrainian: LanguageRecord = {
   placeName: 'name',
   tileNames: ['name:uk', 'name'],
   outlineNames: ['name_uk', 'name'],
+  placeKinds: placeKindsUk,
 };
