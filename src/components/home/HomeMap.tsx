@@ -124,6 +124,7 @@ function useDotInsets(turn: MapTurn, stacks: Stacks): (dotAt: number) => Insets 
 
 /** Points; a place that is framed is drawn about its middle. */
 const PLACE_ROOM = 24;
+const CREDIT_LEFT = 18;
 
 /** Where the cards leave room: for the map's credit, and for a route that is shown whole. */
 function useFreeSpace(
@@ -139,7 +140,7 @@ function useFreeSpace(
     // Right of the upper cards and above the controls.
     const left = width * OVERLAY.besideShare + 2 * OVERLAY.side;
     return {
-      creditAt: { bottom: bottom + OVERLAY.bottom, left: 18 },
+      creditAt: { bottom: bottom + OVERLAY.bottom, left: CREDIT_LEFT },
       framePadding: { top: 40, bottom: bar + 28, left, right: 60 },
     };
   }
@@ -152,8 +153,12 @@ function useFreeSpace(
   const usual = fittedPadding(FRAME_PADDING, { width, height });
   const isUsual = covered.top <= usual.top && covered.bottom <= usual.bottom;
   return {
-    // In line with the camera button.
-    creditAt: { bottom: aboveBar + (CAMERA_BUTTON_SIZE - MAP_CREDIT_HEIGHT) / 2, left: 18 },
+    // In line with the camera button, and clear of it on a narrow phone.
+    creditAt: {
+      bottom: aboveBar + (CAMERA_BUTTON_SIZE - MAP_CREDIT_HEIGHT) / 2,
+      left: CREDIT_LEFT,
+      maxWidth: width - CREDIT_LEFT - CAMERA_BUTTON_SIZE - 2 * OVERLAY.side,
+    },
     framePadding: isUsual ? undefined : covered,
   };
 }

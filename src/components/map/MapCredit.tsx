@@ -20,7 +20,7 @@ const FADE_MS = 600;
 
 export interface MapCreditProps {
   /** Points from the parent's edges; with both sides given the credit stands in the middle between them. */
-  at: { top?: number; bottom?: number; left?: number; right?: number };
+  at: { top?: number; bottom?: number; left?: number; right?: number; maxWidth?: number };
   scheme: Scheme;
   /** The map has loaded: the credit may go in a while. */
   start: boolean;
