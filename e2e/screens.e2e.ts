@@ -38,6 +38,40 @@ it('keeps the screens and the browser’s back key in step, however fast the ste
   expect(await page.evaluate(() => stack.closed)).toEqual(['one', 'two', 'one', 'two', 'three', 'one']);
 });
 
+it('leads through the steps of a screen with the browser’s back key before it leaves the screen', async () => {
+  const page = await app.open();
+  const sees = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true }).waitFor();
+  const step = (number: number) => page.evaluate(number => stack.step(number), number);
+  await shows(page, 'index', '/');
+  await page.evaluate(() => stack.front.push('/one'));
+  await shows(page, 'one', '/one');
+  for (const number of [1, 2, 3]) await step(number);
+  await page.goBack();
+  await sees('one 2');
+  // The screen's own way back.
+  await step(1);
+  await sees('one 1');
+  await page.evaluate(() => stack.front.push('/two'));
+  await shows(page, 'two', '/two');
+  await page.goBack();
+  await sees('one 1');
+  await page.goBack();
+  await sees('one 0');
+  await step(2);
+  await page.evaluate(() => stack.front.back());
+  await shows(page, 'index', '/');
+  await step(1);
+  await page.goBack();
+  await sees('index 0');
+  await step(1);
+  await step(0);
+  await page.evaluate(() => stack.front.push('/two'));
+  await shows(page, 'two', '/two');
+  await page.goBack();
+  await shows(page, 'index', '/');
+  expect(await page.evaluate(() => stack.closed)).toEqual(['two', 'one', 'two']);
+});
+
 it('lets a screen consume the system’s back key, again and again', async () => {
   const page = await app.open({ path: '/two?by=link' });
   await shows(page, 'two link', '/two');

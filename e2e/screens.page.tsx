@@ -1,7 +1,9 @@
 // A stack of screens that tell which one is in front.
 import { useRoute } from 'expo-router';
+import { useState } from 'react';
 import {
   type Screens,
+  useBackSteps,
   useClosed,
   useFocusEvents,
   useParams,
@@ -22,7 +24,14 @@ function Screen() {
   });
   useClosed(() => stack.closed.push(name));
   useSystemBack(() => stack.stays);
-  return name;
+  const [step, setStep] = useState(0);
+  useBackSteps(step, () => setStep(step - 1));
+  useFocusEvents({
+    onFocus() {
+      stack.step = setStep;
+    },
+  });
+  return `${name} ${step}`;
 }
 
 declare global {
@@ -31,6 +40,8 @@ declare global {
     shown: string;
     front: Screens;
     closed: string[];
+    /** Leads the screen in front to one of its own steps. */
+    step(step: number): void;
     /** The screens consume the system's back key. */
     stays: boolean;
   };

@@ -72,6 +72,13 @@ export function useSystemBack(handler: () => boolean): void {
   }, []);
 }
 
+export function useBackSteps(count: number, back: () => void): void {
+  useSystemBack(() => {
+    if (count > 0) back();
+    return count > 0;
+  });
+}
+
 export const ScreenLink = ({ children }: { href: string; children: ReactElement }) => children;
 
 export async function openLink(url: string): Promise<void> {

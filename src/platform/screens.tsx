@@ -40,7 +40,7 @@ export function useScreens(): Screens {
       push: (path, params) => inTurn(() => router.push(address(path, params)), nextTurn),
       replace: (path, params) => inTurn(() => router.replace(address(path, params)), nextTurn),
       setParams: params => navigation.setParams(params as never),
-      back: () => inTurn(router.back, onceBack),
+      back: () => inTurn(goBack, onceBack),
       canGoBack: router.canGoBack,
       dismiss: count => inTurn(() => router.dismiss(count), onceBack),
       dismissAll: () => inTurn(router.dismissAll, onceBack),
@@ -48,6 +48,12 @@ export function useScreens(): Screens {
     }),
     [navigation, place],
   );
+}
+
+/** A screen that the page has just been loaded with can't go back before the router has seen all screens below. */
+function goBack(): void {
+  if (router.canGoBack()) router.back();
+  else nextTurn(router.back);
 }
 
 type Later = (run: () => void) => void;
@@ -59,6 +65,11 @@ const waiting: { step(): void; whenDone: Later }[] = [];
  * the browser's back key close both.
  */
 function inTurn(step: () => void, whenDone: Later): void {
+  keepBackSteps(0);
+  enqueue(step, whenDone);
+}
+
+function enqueue(step: () => void, whenDone: Later): void {
   waiting.push({ step, whenDone });
   if (waiting.length === 1) runNext();
 }
@@ -75,15 +86,17 @@ function runNext(): void {
 /** The longest that a browser takes for a step back; on the first screen there is none. */
 const BACK_MS = 200;
 
-const onceBack: Later = run => {
+const onceBack: Later = run => oncePopped(run, BACK_MS);
+
+function oncePopped(run: () => void, withinMs: number): void {
   const end = () => {
     clearTimeout(timer);
     window.removeEventListener('popstate', end);
     nextTurn(run);
   };
-  const timer = setTimeout(end, BACK_MS);
+  const timer = setTimeout(end, withinMs);
   window.addEventListener('popstate', end);
-};
+}
 
 const address = (pathname: string, params?: Params) => ({ pathname, params }) as Href;
 
@@ -164,6 +177,59 @@ export function useSystemBack(handler: () => boolean): void {
     watch();
     return () => watcher.destroy();
   }, [focused]);
+}
+
+/** How many entries the browser's history has above that of the screen in front. */
+let backSteps = 0;
+/** The page itself goes back, for which a busy browser may take its time. */
+let isDropping = false;
+const DROP_MS = 5000;
+
+function keepBackSteps(count: number): void {
+  const surplus = backSteps - count;
+  // The same state as that of the screen's own entry: whichever is reached, the screens stay as they are.
+  for (; backSteps < count; backSteps++) history.pushState(history.state, '');
+  if (surplus <= 0) return;
+  backSteps = count;
+  const go = () => {
+    isDropping = true;
+    history.go(-surplus);
+  };
+  enqueue(go, run =>
+    oncePopped(() => {
+      isDropping = false;
+      run();
+    }, DROP_MS),
+  );
+}
+
+/**
+ * For a screen that leads through several steps: the browser's back key calls `back` as many times before it leaves the
+ * screen.
+ */
+export function useBackSteps(count: number, back: () => void): void {
+  const latest = useRef(back);
+  latest.current = back;
+  const kept = useIsFocused() ? count : 0;
+  const isOn = kept > 0;
+  useEffect(() => {
+    if (!isOn) return;
+    const { id } = Object(history.state);
+    const stepBack = () => {
+      if (isDropping || backSteps === 0) return;
+      const isHere = Object(history.state).id === id;
+      backSteps = isHere ? backSteps - 1 : 0;
+      if (isHere) latest.current();
+    };
+    window.addEventListener('popstate', stepBack);
+    return () => {
+      window.removeEventListener('popstate', stepBack);
+      keepBackSteps(0);
+    };
+  }, [isOn]);
+  useEffect(() => {
+    if (isOn) keepBackSteps(kept);
+  }, [isOn, kept]);
 }
 
 /** Opens a screen; the child takes the press. */

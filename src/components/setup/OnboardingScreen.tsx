@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useT } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
-import { useClosed, useParams, useScreens } from '../../platform/screens';
+import { useBackSteps, useClosed, useParams, useScreens } from '../../platform/screens';
 import type { IconName } from '../../platform/symbolIcon';
 import { usePositionPermission } from '../../providers/position';
 import { useRuntime } from '../../providers/runtime';
@@ -54,6 +54,7 @@ export function OnboardingScreen() {
     markWakeOffered();
     back();
   };
+  useBackSteps(index, () => setIndex(index - 1));
   const step = steps[index];
   return (
     <SetupPage
