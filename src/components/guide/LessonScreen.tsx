@@ -6,6 +6,7 @@ import { useParams, useScreens } from '../../platform/screens';
 import { ScreenAction, ScreenLink } from '../../theme/buttons';
 import { ScreenContent } from '../../theme/page';
 import { T } from '../../theme/text';
+import { useInstead } from '../screens/useInstead';
 import { NextTabContext, type NextTabOffer, ScrollLockContext } from './kit/lessonPage';
 import { LessonBody } from './LessonBody';
 import { AVAILABLE_LESSONS } from './lessonCatalog';
@@ -24,6 +25,7 @@ export function LessonScreen() {
   const [nextTab, setNextTab] = useState<NextTabOffer | null>(null);
 
   const index = AVAILABLE_LESSONS.findIndex(lesson => lesson.id === id);
+  useInstead(index < 0 ? '/guide' : null);
   if (index < 0) return <ScreenContent title={t('guideTitle')} />;
   const lesson = AVAILABLE_LESSONS[index];
   const next = AVAILABLE_LESSONS[index + 1];

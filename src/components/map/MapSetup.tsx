@@ -13,13 +13,13 @@ import { RegionDownloads } from './RegionDownloads';
 /** Stands before the home screen until there is a map to show. */
 export function MapSetup() {
   const { t } = useT();
-  const { canGoBack, back } = useScreens();
+  const { place, back } = useScreens();
   const hasMap = useHasUsableMap();
   // Going back closes the screen in front, which may be another one that the driver has opened meanwhile.
   const isInFront = useFocused();
   useEffect(() => {
-    if (hasMap && isInFront && canGoBack()) back();
-  }, [hasMap, isInFront, canGoBack, back]);
+    if (hasMap && isInFront && place > 0) back();
+  }, [hasMap, isInFront, place, back]);
   useEffect(() => (hasMap ? undefined : bringFirstMap(offlineMaps, onDownloadNetwork)), [hasMap]);
   return (
     <ScreenContent fullScreen>

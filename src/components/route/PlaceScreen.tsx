@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { useT } from '../../i18n/provider';
 import { useParams, useScreens } from '../../platform/screens';
 import { ScreenContent } from '../../theme/page';
+import { useInstead } from '../screens/useInstead';
 import { PlaceCard, type PlaceExit } from './PlaceCard';
 import { placeOfLink } from './placeLink';
 
@@ -11,6 +12,8 @@ export function PlaceScreen() {
   const { place: link } = useParams();
   const { back, replace, dismissAll } = useScreens();
   const place = useMemo(() => placeOfLink(link), [link]);
+
+  useInstead(place ? null : '/route');
 
   function leave(how: PlaceExit) {
     if (how === 'map') dismissAll();
