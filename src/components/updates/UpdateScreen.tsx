@@ -22,10 +22,12 @@ import { AndroidInstall, IpaShare } from './BuildInstall';
 export function UpdateScreen() {
   const { t } = useT();
   const [own] = useState(ownBuild);
-  const { found, checking } = useUpdateCenter();
+  const { found, checking, checkError } = useUpdateCenter();
   const { download } = useMapPacks();
   const altStore = useAltStore();
-  const isCurrent = !found.native && found.js === null && own.release;
+  // After a check that failed nobody knows.
+  const isKnown = checking || checkError === null;
+  const isCurrent = isKnown && !found.native && found.js === null && own.release;
   const waitingMap = download?.phase === 'waiting' && `${t('downloads')}: ${t('mapUpdateWaiting')}`;
   return (
     <ScreenContent title={t('appUpdate')}>
@@ -167,13 +169,16 @@ function SideLoading({ open, hasFailed }: ReturnType<typeof useAltStore>) {
 function Checks() {
   const { t } = useT();
   const { bad } = usePalette();
-  const { checking, checkError, lastCheck } = useUpdateCenter();
+  const { checking, checkError, checkErrorKind, lastCheck } = useUpdateCenter();
+  const isUnreached = checkErrorKind === 'network' || checkErrorKind === 'timeout';
   const time =
     lastCheck && new Date(lastCheck).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
   return (
     <>
       {checkError && (
-        <ScreenNote color={bad.c}>{fill(t('appUpdateFailed'), { error: checkError })}</ScreenNote>
+        <ScreenNote color={bad.c}>
+          {fill(t('appUpdateFailed'), { error: isUnreached ? t('appUpdateUnreached') : checkError })}
+        </ScreenNote>
       )}
       {time && <ScreenNote>{fill(t('appUpdateLastCheck'), { time })}</ScreenNote>}
       <ScreenAction

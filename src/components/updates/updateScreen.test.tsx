@@ -31,7 +31,13 @@ vi.mock('../../theme/pressable');
 beforeEach(() => {
   for (const twin of [device, screens, script]) twin.reset();
   languagePreference.set('en');
-  store.current.show({ latest: null, checkError: null, lastCheck: null, download: null });
+  store.current.show({
+    latest: null,
+    checkError: null,
+    checkErrorKind: null,
+    lastCheck: null,
+    download: null,
+  });
   store.current.showFound({ native: null, js: null });
   vi.clearAllMocks();
 });
@@ -91,6 +97,9 @@ test('checks by hand, and says how they went', async () => {
   show({ checking: false, checkError: 'HTTP 500', lastCheck: 1 });
   screen.getByText("Couldn't check: HTTP 500");
   screen.getByText(/^Checked at \d/);
+  expect(screen.queryByText(en.appUpdateUpToDate)).toBeNull();
+  show({ checkError: 'no answer: https://…', checkErrorKind: 'timeout' });
+  screen.getByText("Couldn't check: no connection to the server");
   cleanup();
   script.setRunning({ enabled: false });
   open();

@@ -13,6 +13,7 @@ export const updatesEn = {
   appUpdateCheckNow: 'Check now',
   appUpdateLastCheck: 'Checked at {time}',
   appUpdateFailed: "Couldn't check: {error}",
+  appUpdateUnreached: 'no connection to the server',
   appUpdateRestart: 'Restart to update',
   appUpdateRestartNote: 'A newer version of the app is downloaded. Restarting takes a few seconds.',
   appUpdateDownloadInstall: 'Download and install',

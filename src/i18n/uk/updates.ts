@@ -16,6 +16,7 @@ export const updatesUk = {
   appUpdateCheckNow: 'Перевірити зараз',
   appUpdateLastCheck: 'Остання перевірка: {time}',
   appUpdateFailed: 'Не вдалося перевірити оновлення: {error}',
+  appUpdateUnreached: 'немає зв’язку із сервером',
   appUpdateRestart: 'Перезапустити й оновити',
   appUpdateRestartNote: 'Новішу версію застосунку завантажено. Перезапуск триває кілька секунд.',
   appUpdateDownloadInstall: 'Завантажити й установити',

@@ -1,4 +1,5 @@
 import { get } from '../../platform/http';
+import { getRecord } from '../../platform/record';
 import { checkCatalog } from './checkCatalog';
 
 /** A file of a release: its name on the server, its size and checksum. */
@@ -55,7 +56,11 @@ export class CatalogFormatError extends Error {
 /** The catalog of the current release. What it says ends up in file names, so it is checked here and trusted afterwards. */
 export async function fetchCatalog(origin: string | null, signal?: AbortSignal): Promise<MapCatalog> {
   if (!origin) throw new Error('No map source in this build (UPDATES_ORIGIN)');
-  const latest = await get(`${origin}/maps/latest.json`, { signal, headers: FRESH, maxBytes: MAX_BYTES });
+  const latest = await getRecord(`${origin}/maps/latest.json`, {
+    signal,
+    headers: FRESH,
+    maxBytes: MAX_BYTES,
+  });
   if (latest.status === 404) throw new Error(NOTHING_PUBLISHED);
   if (!isSuccess(latest.status)) throw new Error(`Map catalog: HTTP ${latest.status}`);
   const date = JSON.parse(latest.body)?.osm_date;

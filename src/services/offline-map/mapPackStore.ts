@@ -1,4 +1,4 @@
-import type { PlatformErrorKind } from '../../platform/errors';
+import { PlatformError, type PlatformErrorKind } from '../../platform/errors';
 import { type Observable, observable } from '../../platform/observable';
 import { CatalogFormatError, fetchCatalog, type MapCatalog } from './catalog';
 import type { MapDownload } from './downloadJob';
@@ -14,6 +14,7 @@ export interface MapPacksState {
   catalogLoading: boolean;
   /** Why the last load failed. */
   catalogError: string | null;
+  catalogErrorKind: PlatformErrorKind | null;
   /** It failed because the server's maps need a newer app. */
   catalogTooNew: boolean;
   download: MapDownload | null;
@@ -45,6 +46,7 @@ export class MapPackStore {
       catalogAt: null,
       catalogLoading: false,
       catalogError: null,
+      catalogErrorKind: null,
       catalogTooNew: false,
       download,
       downloadError: null,
@@ -86,6 +88,7 @@ export class MapPackStore {
       this.change({
         catalogLoading: false,
         catalogError: (error as Error).message,
+        catalogErrorKind: error instanceof PlatformError ? error.kind : null,
         catalogTooNew: error instanceof CatalogFormatError,
       });
       return null;

@@ -3,7 +3,7 @@ import { download } from '../../platform/downloads';
 import { httpError, PlatformError } from '../../platform/errors';
 import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
-import { get } from '../../platform/http';
+import { getRecord } from '../../platform/record';
 import { openLink, startActivity } from '../../platform/screens';
 import { shareFile } from '../../platform/share';
 import { updates } from '../../platform/updates';
@@ -68,17 +68,14 @@ export function ownBuild(): OwnBuild {
 }
 
 /** Null when there is nothing for this install. */
-export async function fetchLatestBuild(
-  origin: string | null,
-  signal?: AbortSignal,
-): Promise<LatestBuild | null> {
+export async function fetchLatestBuild(origin: string | null): Promise<LatestBuild | null> {
   // A page has no native part: its updates come with the script.
   if (build.platform === 'web' || STORE_BUILD || !origin) return null;
   // Installed programs come over a connection that nobody can change.
   const isSafe = new URL(origin).protocol === 'https:' || isThisDevice(origin);
   if (!isSafe) throw new Error('Latest build: the server has no https');
   const url = `${origin}/apps/${build.platform}/latest.json`;
-  const { status, body } = await get(url, { headers: { 'cache-control': 'no-cache' }, signal });
+  const { status, body } = await getRecord(url, { headers: { 'cache-control': 'no-cache' } });
   if (status === 404) return null;
   if (status < 200 || status >= 300) throw new Error(`Latest build: ${httpError(status).message}`);
   return toLatestBuild(JSON.parse(body));

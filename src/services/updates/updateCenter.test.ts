@@ -96,6 +96,19 @@ test('what went wrong with a check by hand right after the start stays to be rea
   expect(state().checkError).toBe('a log-in page answers');
 });
 
+test('a server that never answers is given up while the driver still looks, and may be asked again', async () => {
+  const { center, announce, http, state } = startCenter();
+  http.fake.serve(() => new Promise(() => {}));
+  const check = center.checkForUpdates('manual');
+  await vi.advanceTimersByTimeAsync(16_000);
+  await check;
+  expect(state()).toMatchObject({ checking: false, checkErrorKind: 'timeout' });
+  announce(null);
+  await center.checkForUpdates('manual');
+  // Nothing of the first check is still under way.
+  expect(state().checkError).toBe('No map release published yet');
+});
+
 /** An app that has the old map of Odesa. */
 async function withOldMap(): Promise<Kept> {
   const app = startUpdatesApp();

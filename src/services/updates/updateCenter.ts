@@ -2,6 +2,7 @@ import { stringsNow } from '../../i18n/provider';
 import { elapsedMs } from '../../nav/speed/elapsed';
 import { type AppState, getAppState, onAppState } from '../../platform/appState';
 import type { Unsubscribe } from '../../platform/emitter';
+import { PlatformError, type PlatformErrorKind } from '../../platform/errors';
 import { appNotice } from '../../platform/modules/appNotice';
 import type { Observable } from '../../platform/observable';
 import { notifications } from '../../platform/permissions';
@@ -35,7 +36,6 @@ import {
 import { UpdateStore } from './updateStore';
 
 const FIRST_CHECK_MS = 5000;
-const FETCH_LIMIT_MS = 15_000;
 const RESUME_CHECK_EVERY_MS = 1_800_000;
 const CATALOG_EVERY_MS = 21_600_000;
 /** It reads hundreds of megabytes, and maps seldom break. */
@@ -124,21 +124,25 @@ export class UpdateCenter {
     store.show({ unmetered, checkError: null });
     const filesChecked = reason === 'manual' && this.checkFiles();
 
-    const errors: (string | null)[] = [await failureOf(() => this.checkBuild())];
-    if (reason !== 'launch') errors.push(await failureOf(checkScript));
-    if (
+    const isCatalogDue =
       reason === 'manual' ||
       hasBrokenFile(this.maps.packs.getMapPacks().installed) ||
-      elapsedMs(store.remembered().lastCatalogCheck, Date.now()) > CATALOG_EVERY_MS
-    ) {
-      const { loadCatalog, getMapPacks } = this.maps.packs;
-      if (await loadCatalog()) store.remember({ lastCatalogCheck: Date.now() });
-      else errors.push(getMapPacks().catalogError);
-    }
+      elapsedMs(store.remembered().lastCatalogCheck, Date.now()) > CATALOG_EVERY_MS;
+    // At the same time: each may wait long for a server that never answers.
+    const failures = await Promise.all([
+      failureOf(() => this.checkBuild()),
+      reason === 'launch' ? null : failureOf(checkScript),
+      isCatalogDue ? this.checkCatalog() : null,
+    ]);
     await filesChecked;
-    errors.push(await failureOf(async () => this.map.refreshMap({ start: true })));
-    const checkError = errors.find(error => error !== null) ?? null;
-    store.show({ checking: false, lastCheck: Date.now(), checkError });
+    failures.push(await failureOf(async () => this.map.refreshMap({ start: true })));
+    const failure = failures.find(failure => failure !== null);
+    store.show({
+      checking: false,
+      lastCheck: Date.now(),
+      checkError: failure?.message ?? null,
+      checkErrorKind: failure?.kind ?? null,
+    });
   };
 
   /** The prompts that the driver has put off, and until when. */
@@ -165,15 +169,23 @@ export class UpdateCenter {
   }
 
   private async checkBuild(): Promise<void> {
-    const limit = new AbortController();
-    const timer = setTimeout(() => limit.abort(), FETCH_LIMIT_MS);
-    const latest = await fetchLatestBuild(this.origin, limit.signal).finally(() => clearTimeout(timer));
+    const latest = await fetchLatestBuild(this.origin);
     await nativeBuildReady;
     const native = nativeUpdate(latest, ownBuild());
     this.store.show({ latest, found: { ...this.store.getUpdateCenter().found, native } });
     const waitingBuild = native && `${native.build} ${native.date?.slice(0, 10) ?? ''}`.trim();
     this.store.remember({ waitingBuild });
     void this.notifyNativeUpdate();
+  }
+
+  private async checkCatalog(): Promise<Failure | null> {
+    const { loadCatalog, getMapPacks } = this.maps.packs;
+    if (await loadCatalog()) {
+      this.store.remember({ lastCatalogCheck: Date.now() });
+      return null;
+    }
+    const { catalogError, catalogErrorKind } = getMapPacks();
+    return catalogError === null ? null : { message: catalogError, kind: catalogErrorKind };
   }
 
   private async notifyNativeUpdate(): Promise<void> {
@@ -305,12 +317,20 @@ export const { getUpdateCenter, subscribeUpdateCenter, useUpdateCenter, useUpdat
 export const { downloadMapUpdate, skipMap } = updateCenter.map;
 export const { getBuild, cancelBuildDownload, openBuild } = updateCenter.builds;
 
-async function failureOf(step: () => Promise<void>): Promise<string | null> {
+interface Failure {
+  message: string;
+  kind: PlatformErrorKind | null;
+}
+
+async function failureOf(step: () => Promise<void>): Promise<Failure | null> {
   try {
     await step();
     return null;
   } catch (error) {
-    return (error as Error).message;
+    return {
+      message: (error as Error).message,
+      kind: error instanceof PlatformError ? error.kind : null,
+    };
   }
 }
 

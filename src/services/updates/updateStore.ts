@@ -1,3 +1,4 @@
+import type { PlatformErrorKind } from '../../platform/errors';
 import { jsonRecord, observable, storedValue } from '../../platform/observable';
 import type { LatestBuild } from './appBuild';
 import { badges, type MapUpdate, type UpdateFound } from './updateRules';
@@ -23,6 +24,7 @@ export interface UpdateCenterState {
   lastCheck: number | null;
   /** The first thing that went wrong in the last check. */
   checkError: string | null;
+  checkErrorKind: PlatformErrorKind | null;
   download: BuildDownload | null;
   unmetered: boolean;
 }
@@ -61,6 +63,7 @@ export class UpdateStore {
     checking: false,
     lastCheck: null,
     checkError: null,
+    checkErrorKind: null,
     download: null,
     unmetered: false,
   });
