@@ -47,6 +47,8 @@ const EXACT_HOUSE_BONUS = 12;
 /** For 12/1 when 12к1 was asked for, or the other way round: towns write the same house either way. */
 const SAME_HOUSE_BONUS = 11;
 const HOUSE_BEGUN_BONUS = 5;
+/** For 12 when 12а or 12/3 was asked for, which the map lacks: it stands beside them. */
+const BESIDE_BONUS = 2;
 /** A street whose house was asked for stands behind its houses. */
 const STREET_BEHIND_HOUSES = 4;
 /** What only resembles the words loses this where something bears them, be it as a former name. */
@@ -315,7 +317,8 @@ export class TextSearch {
       // A building and its shop may both bear the number: the record with the doors leads to them.
       else if (!this.hasEntrances(houses[same]) && this.hasEntrances(found)) houses[same] = found;
     }
-    return houses.sort((a, b) => b.bonus - a.bonus).slice(0, MAX_HOUSES);
+    const known = houses.filter(({ bonus }) => bonus > BESIDE_BONUS);
+    return (known.length > 0 ? known : houses).sort((a, b) => b.bonus - a.bonus).slice(0, MAX_HOUSES);
   }
 
   private hasEntrances({ index }: House): boolean {
@@ -331,7 +334,8 @@ function keyOf({ entity, house }: Find): string {
 function houseBonus(house: string, wanted: string): number {
   if (house === wanted) return EXACT_HOUSE_BONUS;
   if (withSlash(house) === withSlash(wanted)) return SAME_HOUSE_BONUS;
-  return house.startsWith(wanted) ? HOUSE_BEGUN_BONUS : 0;
+  if (house.startsWith(wanted)) return HOUSE_BEGUN_BONUS;
+  return house && wanted.startsWith(house) && !/\d/.test(wanted[house.length]) ? BESIDE_BONUS : 0;
 }
 
 function withSlash(house: string): string {
