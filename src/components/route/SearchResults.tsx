@@ -35,10 +35,10 @@ export function SearchResults({ typed, region, mode, onPick }: SearchResultsProp
   const count = useFirstRows(places);
   const entries = useMemo(
     () =>
-      byDetour(places, estimates)
+      byDetour(places, estimates, typed.get())
         .slice(0, count)
         .map(place => ({ place })),
-    [places, estimates, count],
+    [typed, places, estimates, count],
   );
   return (
     <>

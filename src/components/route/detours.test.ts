@@ -8,7 +8,8 @@ const places = Array.from({ length: 12 }, (_, i) => ({
   lat: 0,
   lon: 0,
 }));
-const idsBy = (estimates?: Record<string, number | null>) => byDetour(places, estimates).map(({ id }) => +id);
+const idsBy = (estimates?: Record<string, number | null>, typed = 'кафе') =>
+  byDetour(places, estimates, typed).map(({ id }) => +id);
 
 it('orders the places that were asked about, once all have an answer', () => {
   const answers = [300, 20, null, 20, 90, 80, 70, null, 60, 50];
@@ -17,4 +18,5 @@ it('orders the places that were asked about, once all have an answer', () => {
   const { 9: _, ...incomplete } = estimates;
   expect(idsBy(incomplete)).toEqual(idsBy());
   expect(idsBy()).toEqual(places.map((_, i) => i));
+  expect(idsBy(estimates, 'Садова 12')).toEqual(idsBy());
 });

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { Place } from '../../nav/search/place';
+import { parseQuery } from '../../nav/search/query';
 import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 
@@ -19,8 +20,12 @@ export function useDetours(places: readonly Place[], isActive: boolean): void {
   }, [ids, routes]);
 }
 
-/** The smallest detour first, once all that were asked for have an answer. */
-export function byDetour(places: Place[], estimates: RouteSnapshot['estimates']): Place[] {
+/**
+ * The smallest detour first, once all that were asked for have an answer. Who types a house number wants that house,
+ * though the next one may lie nearer the way.
+ */
+export function byDetour(places: Place[], estimates: RouteSnapshot['estimates'], typed: string): Place[] {
+  if (parseQuery(typed).house !== null) return places;
   const asked = places.slice(0, DETOURS_ASKED);
   if (!estimates || asked.some(({ id }) => estimates[id] === undefined)) return places;
   const detourS = ({ id }: Place) => estimates[id] ?? Number.MAX_VALUE;
