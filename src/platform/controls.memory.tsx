@@ -10,7 +10,7 @@ export const FitText = ({ children }: TextProps & { lines?: number }) => <>{chil
 
 export function LevelInput(props: LevelInputProps) {
   fake.slider = props;
-  return <input type="range" aria-label={props.label} />;
+  return <input type="range" aria-label={props.label} aria-valuetext={props.valueText} />;
 }
 
 export const ActionView = ({

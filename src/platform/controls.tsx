@@ -176,13 +176,16 @@ export interface LevelInputProps {
   /** Places to rest at between the two ends. */
   stops: number;
   label?: string;
+  /** The value in words, for screen readers. */
+  valueText?: string;
   /** Colour of the thumb and the filled part; the browser's own without it. */
   color?: string;
   onChange(value: number): void;
   onRelease(value: number): void;
 }
 
-export function LevelInput({ value, min, max, stops, label, color, onChange, onRelease }: LevelInputProps) {
+export function LevelInput({ value, min, max, stops, label, valueText, color, ...answers }: LevelInputProps) {
+  const { onChange, onRelease } = answers;
   const input = useRef<HTMLInputElement>(null);
   const release = useRef(onRelease);
   release.current = onRelease;
@@ -231,6 +234,7 @@ export function LevelInput({ value, min, max, stops, label, color, onChange, onR
       ref={input}
       type="range"
       aria-label={label}
+      aria-valuetext={valueText}
       min={min}
       max={max}
       step={(max - min) / (stops + 1)}

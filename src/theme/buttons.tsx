@@ -124,16 +124,18 @@ export function ScreenLink({ label, onPress }: { label: string; onPress(): void 
 
 export interface SegmentedProps<Value extends string> {
   value: Value;
+  /** What is chosen, for screen readers: "System" may be said of several things. */
+  label?: string;
   options: readonly { value: Value; label: string }[];
   /** Also called for the segment that is already chosen. */
   onChange(value: Value): void;
 }
 
 /** A choice of a few, side by side. */
-export function Segmented<Value extends string>({ value, options, onChange }: SegmentedProps<Value>) {
+export function Segmented<Value extends string>({ value, label, options, onChange }: SegmentedProps<Value>) {
   const { surface, accent, onAccent, text } = usePalette();
   return (
-    <View style={[styles.track, { backgroundColor: surface }]}>
+    <View role="group" aria-label={label} style={[styles.track, { backgroundColor: surface }]}>
       <FitGroup>
         {options.map(option => {
           const selected = option.value === value;

@@ -7,13 +7,15 @@ export interface LevelSliderProps extends LevelRange {
   value: number;
   /** What the slider sets, for screen readers. */
   label?: string;
+  /** The value as the screen shows it, for them as well. */
+  valueText?: string;
   /** Every reported position, also one that repeats. */
   onValueChange(value: number): void;
   onRelease(value: number): void;
 }
 
 /** A slider that moves in whole steps. */
-export function LevelSlider({ value, min, max, step, label, onValueChange, onRelease }: LevelSliderProps) {
+export function LevelSlider({ value, min, max, step, onValueChange, onRelease, ...words }: LevelSliderProps) {
   const { accent } = usePalette();
   const last = useRef(value);
   const range = { min, max, step };
@@ -23,7 +25,7 @@ export function LevelSlider({ value, min, max, step, label, onValueChange, onRel
       min={min}
       max={max}
       stops={stopsBetween(range)}
-      label={label}
+      {...words}
       color={accent}
       onChange={reported => {
         last.current = nearestStep(reported, range);

@@ -40,6 +40,7 @@ export interface MapTourProps {
 
 /** Explains the home screen part by part, each bright in a dimmed screen. */
 export function MapTour({ targets, step, layoutVersion, tried, onStop, ...answers }: MapTourProps) {
+  const { t } = useT();
   const layer = useRef<View>(null);
   const frames = useFrames(layer, targets, layoutVersion);
   const steps = frames ? tourSteps(frames) : [];
@@ -53,7 +54,7 @@ export function MapTour({ targets, step, layoutVersion, tried, onStop, ...answer
 
   const isDone = current?.tries !== undefined && tried.has(current.tries.id);
   return (
-    <View ref={layer} style={styles.layer} role="dialog" aria-modal>
+    <View ref={layer} style={styles.layer} role="dialog" aria-modal aria-label={current && t(current.title)}>
       {frames && current ? (
         <>
           <Scrim window={frames.window} step={current} />

@@ -59,6 +59,7 @@ function Language() {
     <ScreenSection title={t('language')} plain>
       <Segmented
         value={preference}
+        label={t('language')}
         onChange={next => void setPreference(next)}
         options={[
           { value: 'system', label: t('systemLanguage') },
@@ -76,6 +77,7 @@ function Appearance() {
     <ScreenSection title={t('appearance')} plain>
       <Segmented
         value={shown}
+        label={t('appearance')}
         onChange={next => {
           show(next);
           setAppearance(next);
@@ -97,6 +99,7 @@ function Buildings() {
     <ScreenSection title={t('buildings3d')} plain>
       <Segmented
         value={buildings3d}
+        label={t('buildings3d')}
         onChange={next => saveMapPreferences({ buildings3d: next })}
         options={[
           { value: 'on', label: t('buildings3dOn') },

@@ -28,6 +28,7 @@ export function SpeedSettingsSection() {
       <T size={14}>{t('speedMarginSetting')}</T>
       <Segmented
         value={String(marginKph)}
+        label={t('speedMarginSetting')}
         onChange={margin => saveSpeedPreferences({ marginKph: Number(margin) as SpeedMarginKph })}
         options={SPEED_MARGINS_KPH.map(kph => ({
           value: String(kph),

@@ -40,6 +40,7 @@ export function VoiceVolumeSection() {
           <T size={14}>{t('voiceName')}</T>
           <Segmented
             value={name}
+            label={t('voiceName')}
             onChange={next => {
               saveVoiceName(next);
               playSample();

@@ -19,18 +19,17 @@ interface VolumeLevelProps {
 /** Sets how loud the route is spoken. */
 export function VolumeLevel({ level, note, onChange, onRelease }: VolumeLevelProps) {
   const { t } = useT();
+  const shown = level > 0 ? `${(100 / LOUDEST) * level}%` : t('voiceVolumeOff');
   return (
     <>
-      <ScreenRow
-        labelKey="voiceVolumeLevel"
-        value={level > 0 ? `${(100 / LOUDEST) * level}%` : t('voiceVolumeOff')}
-      />
+      <ScreenRow labelKey="voiceVolumeLevel" value={shown} />
       <LevelSlider
         value={level}
         min={0}
         max={LOUDEST}
         step={1}
         label={t('voiceVolume')}
+        valueText={shown}
         onValueChange={next => {
           if (next !== level) onChange(next);
         }}

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadMapPreferences } from '../../config/mapPreferences';
 import { languagePreference } from '../../i18n/language';
@@ -52,6 +52,16 @@ const open = () =>
   );
 const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
 const flip = (name: string) => fireEvent.click(screen.getByRole('switch', { name }));
+
+test('a screen reader hears what each choice is about, and the volume as it is shown', () => {
+  open();
+  const chosen = [en.language, en.appearance].map(name => {
+    const group = within(screen.getByRole('group', { name }));
+    return group.getByRole('button', { pressed: true }).textContent;
+  });
+  expect(chosen).toEqual(['English', 'System']);
+  expect(screen.getByRole('slider').getAttribute('aria-valuetext')).toBe('80%');
+});
 
 test('a change holds at once and after a restart', () => {
   open();

@@ -21,15 +21,17 @@ export function TripStorageSection() {
     if (last !== stored) recorder.updateSettings({ storageLimitGb: STORAGE_STEPS_GB[last] });
     drag(null);
   };
+  const shown = storageText(STORAGE_STEPS_GB[step]);
   return (
     <ScreenSection title={t('tripStorage')} plain>
-      <ScreenRow labelKey="tripStorageLimit" value={storageText(STORAGE_STEPS_GB[step])} />
+      <ScreenRow labelKey="tripStorageLimit" value={shown} />
       <LevelSlider
         value={step}
         min={0}
         max={STORAGE_STEPS_GB.length - 1}
         step={1}
         label={t('tripStorageLimit')}
+        valueText={shown}
         onValueChange={drag}
         onRelease={release}
       />
