@@ -23,6 +23,7 @@ import { T } from '../../theme/text';
 import { appCode, appVersion, supportMail } from './aboutApp';
 import { openOrTell } from './openOrTell';
 import { SpeedSettingsSection } from './SpeedSettingsSection';
+import { settleOrTell } from './settleOrTell';
 import { VoiceVolumeSection } from './VoiceVolumeSection';
 import { WakeWithCar } from './WakeWithCar';
 
@@ -60,7 +61,7 @@ function Language() {
       <Segmented
         value={preference}
         label={t('language')}
-        onChange={next => void setPreference(next)}
+        onChange={next => void settleOrTell(() => setPreference(next))}
         options={[
           { value: 'system', label: t('systemLanguage') },
           ...LANGUAGE_CODES.map(value => ({ value, label: t(LANGUAGES[value].label) })),
@@ -80,7 +81,7 @@ function Appearance() {
         label={t('appearance')}
         onChange={next => {
           show(next);
-          setAppearance(next);
+          void settleOrTell(() => setAppearance(next));
         }}
         options={[
           { value: 'system', label: t('systemLanguage') },
@@ -100,7 +101,7 @@ function Buildings() {
       <Segmented
         value={buildings3d}
         label={t('buildings3d')}
-        onChange={next => saveMapPreferences({ buildings3d: next })}
+        onChange={next => void settleOrTell(() => saveMapPreferences({ buildings3d: next }))}
         options={[
           { value: 'on', label: t('buildings3dOn') },
           { value: 'phone', label: t('buildings3dPhone') },
@@ -118,12 +119,14 @@ function CarData() {
   const { wheelSpeed, wheelYaw, carReports } = useDevSettings();
   // Only the one that was touched: each change that names `wheelSpeed` starts its services anew.
   const { setDevSettings } = useRuntime();
+  const set = (change: Parameters<typeof setDevSettings>[0]) =>
+    void settleOrTell(() => setDevSettings(change));
   return (
     <ScreenSection title={t('vehicle')} plain>
       <SwitchRow
         label={t('wheelSpeedSetting')}
         value={wheelSpeed}
-        onValueChange={on => setDevSettings({ wheelSpeed: on })}
+        onValueChange={on => set({ wheelSpeed: on })}
       />
       <ScreenNote>{t('wheelSpeedNote')}</ScreenNote>
       {SUPPORT_EMAIL && <AskForCar address={SUPPORT_EMAIL} />}
@@ -132,13 +135,13 @@ function CarData() {
           <SwitchRow
             label={t('wheelYawSetting')}
             value={wheelYaw}
-            onValueChange={on => setDevSettings({ wheelYaw: on })}
+            onValueChange={on => set({ wheelYaw: on })}
           />
           <ScreenNote>{t('wheelYawNote')}</ScreenNote>
           <SwitchRow
             label={t('carReportsSetting')}
             value={carReports}
-            onValueChange={on => setDevSettings({ carReports: on })}
+            onValueChange={on => set({ carReports: on })}
           />
           <ScreenNote>{t('carReportsNote')}</ScreenNote>
         </>

@@ -12,6 +12,7 @@ import { Segmented } from '../../theme/buttons';
 import { ScreenNote, ScreenSection } from '../../theme/section';
 import { SwitchRow } from '../../theme/settingRows';
 import { T } from '../../theme/text';
+import { settleOrTell } from './settleOrTell';
 import { LOUDEST, VolumeLevel } from './VolumeLevel';
 
 /** How the route is spoken; each choice is heard at once. */
@@ -30,7 +31,7 @@ export function VoiceVolumeSection() {
       <VolumeLevel
         level={level}
         note="voiceVolumeNote"
-        onChange={next => saveVoiceVolume(next / LOUDEST)}
+        onChange={next => void settleOrTell(() => saveVoiceVolume(next / LOUDEST))}
         onRelease={last => {
           if (last > 0) playSample();
         }}
@@ -42,7 +43,7 @@ export function VoiceVolumeSection() {
             value={name}
             label={t('voiceName')}
             onChange={next => {
-              saveVoiceName(next);
+              void settleOrTell(() => saveVoiceName(next));
               playSample();
             }}
             options={[
@@ -50,7 +51,11 @@ export function VoiceVolumeSection() {
               { value: 'male', label: t('voiceMale') },
             ]}
           />
-          <SwitchRow label={t('fewerAnnouncements')} value={fewer} onValueChange={saveFewerAnnouncements} />
+          <SwitchRow
+            label={t('fewerAnnouncements')}
+            value={fewer}
+            onValueChange={on => void settleOrTell(() => saveFewerAnnouncements(on))}
+          />
           <ScreenNote>{t('fewerAnnouncementsNote')}</ScreenNote>
         </>
       )}

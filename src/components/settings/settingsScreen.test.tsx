@@ -6,7 +6,10 @@ import { languagePreference } from '../../i18n/language';
 import { I18nProvider } from '../../i18n/provider';
 import { en, uk } from '../../i18n/strings';
 import { fake as controls } from '../../platform/controls.memory';
+import { fake as dialogs } from '../../platform/dialogs.memory';
 import { getColorScheme } from '../../platform/display.memory';
+import { PlatformError } from '../../platform/errors';
+import { fake as keyValue } from '../../platform/keyValue.memory';
 import { vehicleLink } from '../../platform/modules/vehicleLink.memory';
 import { fake as permissions } from '../../platform/permissions.memory';
 import { fake as screens } from '../../platform/screens.memory';
@@ -164,4 +167,30 @@ test('the car starts the app once the driver has chosen its device and allowed t
   expect(screen.queryByText('00:11')).toBeNull();
   for (const name of ['wakeSupported', 'wakeDevices', 'addWakeDevice', 'forgetWakeDevice'])
     Reflect.deleteProperty(vehicleLink, name);
+});
+
+// The last: what was not stored would hold in the others.
+test('on a full phone every change holds until the app ends, and the driver is told so once at a time', async () => {
+  open();
+  keyValue.failWrites(new PlatformError('space', 'full'));
+  for (const name of [
+    en.ukrainianLanguage,
+    uk.englishLanguage,
+    en.darkAppearance,
+    en.buildings3dPhone,
+    '+20',
+  ]) {
+    press(name);
+    await act(async () => {});
+  }
+  flip(en.cameraSetting);
+  flip(en.wheelSpeedSetting);
+  flip(en.fewerAnnouncements);
+  await act(async () => {});
+  expect(dialogs.alerts).toMatchObject([{ title: uk.settingNotKept }]);
+  dialogs.press('OK');
+  press(en.voiceMale);
+  await act(async () => {});
+  expect(dialogs.alerts).toMatchObject([{ title: en.settingNotKept }]);
+  dialogs.press('OK');
 });

@@ -48,6 +48,9 @@ export const settingsEn = {
   fewerAnnouncementsNote:
     "Turn instructions play only just before the turn — no “in 300 metres” or “route recalculated” announcements. You'll still hear speed camera alerts and arrival announcements.",
 
+  settingNotKept: 'Not stored',
+  settingNoSpace: 'Not enough free space: the change holds until the app closes.',
+
   // Speed and speed cameras
   speedSection: 'Speed',
   speedLimitSetting: 'Speed warning chime',
