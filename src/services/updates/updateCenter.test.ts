@@ -161,13 +161,13 @@ test.each([
   ['tiles that lack their end', /pmtiles/, cut, 'start'],
   ['a style that nothing is drawn with', /style.json/, cut, 'start'],
   ['damage that shows only as missing houses', /odesa.search.bin/, oneBlock, 'look by hand'],
-  ['damage that shows only as missing cameras', /cameras.json/, oneBlock, 'week'],
+  ['damage that shows only as missing cameras', /cameras.json/, oneBlock, 'look by hand'],
 ])('a broken map is brought anew: %s', async (_, name, breaks, found) => {
   const kept = await withOldMap();
   const file = [...kept.files.keys()].find(path => name.test(path))!;
   const installed = kept.files.get(file)!;
   kept.files.set(file, breaks(installed));
-  const { center, publish, start, appState, offlineMaps, maps: packs, keep } = startCenter({ kept });
+  const { center, publish, start, offlineMaps, maps: packs, keep } = startCenter({ kept });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   publish(maps.old);
   // The driver once didn't want this very release.
@@ -176,7 +176,6 @@ test.each([
   start();
   await vi.advanceTimersByTimeAsync(10_000);
   if (found === 'look by hand') await center.checkForUpdates('manual');
-  if (found === 'week') appState.fake.set('background');
   await until(() => keep().files.get(file)?.join() === installed.join());
   await until(() => !packs.getMapPacks().download);
   const { catalog } = packs.getMapPacks();

@@ -38,8 +38,6 @@ import { UpdateStore } from './updateStore';
 const FIRST_CHECK_MS = 5000;
 const RESUME_CHECK_EVERY_MS = 1_800_000;
 const CATALOG_EVERY_MS = 21_600_000;
-/** It reads hundreds of megabytes, and maps seldom break. */
-const FILES_EVERY_MS = 604_800_000;
 /** A later timer was held back with the whole app, which may be coming to the front just now. */
 const TIMER_SLACK_MS = 5000;
 const NOTICE_LINK = 'vurov://more/update';
@@ -223,7 +221,6 @@ export class UpdateCenter {
   private async checkFiles(): Promise<void> {
     const error = await failureOf(() => this.maps.broken.checkAll());
     if (error) console.warn('the map files are not checked', error);
-    else this.store.remember({ lastFileCheck: Date.now() });
   }
 
   /** Their state changes with every downloaded block; only some of it matters here. */
@@ -269,9 +266,6 @@ export class UpdateCenter {
     }
     if (state !== 'background') return;
     const sinceMs = Date.now();
-    // Now nobody looks at a map that stutters.
-    const isDue = elapsedMs(this.store.remembered().lastFileCheck, sinceMs) > FILES_EVERY_MS;
-    if (isDue && this.activity && !isDriving(this.activity)) void this.checkFiles();
     this.backgroundSinceMs = sinceMs;
     this.backgroundTimer = setTimeout(() => {
       if (Date.now() - sinceMs <= RELOAD_BACKGROUND_MS + TIMER_SLACK_MS) this.considerReload();

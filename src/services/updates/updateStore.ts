@@ -36,8 +36,6 @@ export interface StoredUpdateState {
   /** The map release that the driver doesn't want. */
   skippedMap: string | null;
   lastCatalogCheck: number;
-  /** When all files of the map in use were last read. */
-  lastFileCheck: number;
   map: MapUpdate | null;
   /** The build that the system's notice announced. */
   noticedBuild: number | null;
@@ -74,7 +72,6 @@ export class UpdateStore {
       snoozed: {},
       skippedMap: null,
       lastCatalogCheck: 0,
-      lastFileCheck: 0,
       map: null,
       noticedBuild: null,
       askedNotifications: false,
