@@ -74,6 +74,18 @@ describe('route guidance', () => {
     expect(drivenM).toBe(Math.max(holdM, 40));
   });
 
+  it.each([
+    ['who pulls over after a missed turn', 1000, 50, 'off'],
+    ['whose standing car only seems to move', 1000, 0, 'leaving'],
+    ['who parks near the destination', 4900, 50, 'leaving'],
+  ])('knows whether a driver %s waits for a new way', (_, atM, drivesToM, state) => {
+    const at = follow(straight, { joined: true });
+    at(atM, 0, { afterS: 100 });
+    for (let n = 10; n <= drivesToM; n += 10) at(atM, n, { speedMps: 10 });
+    const states = Array.from({ length: 20 }, () => at(atM, 50, { speedMps: 0 }).state);
+    expect([states[0], states.at(-1)]).toEqual(['leaving', state]);
+  });
+
   it.each<[string, Partial<GuidanceFix>]>([
     ['a fix that may be spoofed', { reliable: false }],
     ['a car that may be in two places', { mapMatch: 'multimodal' }],

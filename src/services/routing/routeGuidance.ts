@@ -18,6 +18,10 @@ export const DEFAULT_GUIDANCE = {
   offHoldM: 30,
   /** In place of `offHoldM`, while the car still has to reach the route for the first time. */
   joinHoldM: 200,
+  /** In place of `offHoldM`, while the car stands: whoever pulls over after a missed turn waits for the new way. */
+  waitHoldM: 1,
+  /** A slower car stands. */
+  standingMps: 1,
   /** The car is looked for this far behind and ahead of its last place on the route. */
   backM: 100,
   aheadM: 300,
@@ -243,7 +247,7 @@ export class RouteGuidance {
     fix: GuidanceFix,
     { offM, isOn, isExact, isSure, remainingM, movedM }: Seen,
   ): GuidanceStep['state'] {
-    const { arriveM, arriveNearEndM, offHoldS, offHoldM, joinHoldM } = this.settings;
+    const { arriveM, arriveNearEndM, offHoldS } = this.settings;
     const end = this.plan.coordinates.at(-1);
     if (isExact && isOn && remainingM <= arriveM) return 'arrived';
     if (isExact && end && remainingM <= arriveNearEndM && haversineM(fix, end) <= arriveM) return 'arrived';
@@ -265,8 +269,17 @@ export class RouteGuidance {
     this.offRoute.sinceMs = Math.min(this.offRoute.sinceMs, fix.tMs);
     const hasLeft =
       fix.tMs - this.offRoute.sinceMs >= offHoldS * 1000 &&
-      this.offRoute.drivenM >= (this.joined ? offHoldM : joinHoldM);
+      this.offRoute.drivenM >= this.offHoldM(fix, remainingM);
     return hasLeft ? 'off' : 'leaving';
+  }
+
+  /** How far the car has to drive off the route until that is believed. */
+  private offHoldM({ speedMps }: GuidanceFix, remainingM: number): number {
+    const { offHoldM, joinHoldM, waitHoldM, standingMps, arriveNearEndM } = this.settings;
+    if (!this.joined) return joinHoldM;
+    // Near the end it may be parked.
+    const isWaiting = speedMps !== undefined && speedMps < standingMps && remainingM > arriveNearEndM;
+    return isWaiting ? waitHoldM : offHoldM;
   }
 
   /** At the junction where it leaves the route a car may seem to be in two places for a moment. */

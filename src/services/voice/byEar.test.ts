@@ -33,7 +33,7 @@ it('leads drivers who know only what they hear, past a missed turn and by changi
   expect(lost).toEqual([]);
 }, 300_000);
 
-/** The turns of one drive that the driver could not take, since they were told too late or not at all. */
+/** What kept the driver from the way: turns that were told too late or not at all. */
 async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
   const graph = openRoads(roads);
   const random = new Rng(seed);
@@ -106,5 +106,6 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
     hearing = { about: word?.about, untilS: s + clipSeconds(clip) };
   }
   release();
-  return driver.untold.map(({ kind, atM }) => `${kind} at ${Math.round(atM)} m`);
+  const untold = driver.untold.map(({ kind, atM }) => `${kind} at ${Math.round(atM)} m`);
+  return rig.snapshot?.guidance?.state === 'arrived' ? untold : [...untold, 'never arrived'];
 }

@@ -129,7 +129,8 @@ export class ListeningDriver {
       // What was said before the errand is forgotten.
       this.told.clear();
     }
-    if (next.kind === 'u-turn' && !this.told.has(next) && this.isRoadsEnd(next)) {
+    const pullsOut = next.atM < this.pulledOutM + ROOM_M;
+    if (next.kind === 'u-turn' && !pullsOut && !this.told.has(next) && this.isRoadsEnd(next)) {
       this.waitedS += seconds;
       this.speedMps = 0;
       this.alongM = next.atM;
