@@ -159,8 +159,6 @@ function remaining(remainingM: number, remainingS: number) {
   return { remainingM, remainingS, remainingShown: shown, remainingUnit: unit };
 }
 
-/** Coarser the farther, so that it can be read at a glance. */
-
 /** The same in every snapshot and after a new plan, so that the car knows what it already shows. */
 export function carManeuverId(maneuver: Maneuver): string {
   if (isStartTurnaround(maneuver)) return 'u-turn@start';
