@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { rad } from '../../nav/geo/angle';
 import { speaksFromM } from '../position/dotReach';
 import { type GuidanceFix, RouteGuidance } from './routeGuidance';
 import type { RoutePlan } from './routePlan';
@@ -199,6 +200,20 @@ describe('route guidance', () => {
     at(230, -8, { speedMps: 15, headingRad: EAST });
     // Seen right on the ramp.
     expect(at(245, -8, { speedMps: 15, headingRad: EAST }).alongM).toBeCloseTo(245, 0);
+  });
+
+  it('tells nothing of the road that the car should have turned into', () => {
+    const turning = planThrough([
+      [0, 0],
+      [500, 0],
+      [600, -170],
+    ]);
+    const at = follow(turning, { maneuvers: [500, 560] });
+    at(490, 0, { speedMps: 10, headingRad: EAST, afterS: 49 });
+    const missed = [500, 510, 520, 530, 540].map(e => at(e, 0, { speedMps: 10, headingRad: EAST }));
+    expect(missed.map(({ state, nextIndex }) => [state, nextIndex])).toEqual(Array(5).fill(['on', 1]));
+    // A car that only seems to be beside its road goes on along it.
+    expect(at(533, -27, { speedMps: 10, headingRad: rad(150) })).toMatchObject({ state: 'on', nextIndex: 2 });
   });
 
   it('finds the car that drove on while the plan was made', () => {

@@ -31,6 +31,9 @@ export const DEFAULT_GUIDANCE = {
   headingMinSpeedMps: 3,
   /** How far the road may turn from the car's heading. */
   headingTolRad: rad(75),
+  /** A car this far from the road and getting farther by such a share of its way has missed the turn into it. */
+  missedM: 12,
+  missedShare: 0.2,
   /** The destination or a stop is reached within this distance of it. */
   arriveM: 30,
   /** The car arrives only with less than this left to drive: the road may pass close by long before its end. */
@@ -73,6 +76,8 @@ export interface GuidanceFix extends LatLon {
 interface Match {
   lineM: number;
   offM: number;
+  /** By how many metres that grows with each metre driven, if that is known. */
+  growth: number;
 }
 
 /** What one position says of the car on its route. */
@@ -135,7 +140,7 @@ export class RouteGuidance {
     const match = this.match(fix, this.matchedM - settings.backM - this.lostM, this.matchedM + reachM);
     const offM = match?.offM ?? Number.POSITIVE_INFINITY;
     const isOn = offM <= toleranceM && Number.isFinite(fix.speaksFromM);
-    if (match && isOn) {
+    if (match && isOn && !this.isPastTurn(match, fix)) {
       this.matchedM = match.lineM;
       this.sinceMatchM = 0;
       if (isExact) this.lostM = 0;
@@ -185,6 +190,12 @@ export class RouteGuidance {
     else this.lostM += this.settings.lostMps * dtS;
   }
 
+  /** Beside the road that it should have turned into, the car seems to come along on it for a while. */
+  private isPastTurn({ offM, growth }: Match, { accuracyM }: GuidanceFix): boolean {
+    const { missedM, missedShare, offAccuracyFactor } = this.settings;
+    return growth > missedShare && offM > Math.max(missedM, offAccuracyFactor * accuracyM);
+  }
+
   /**
    * The nearest place of the route between two line distances that runs the car's way. A route that comes back along the
    * same road, or crosses itself by a ramp, has two: then it is the one that the car can have reached.
@@ -193,7 +204,7 @@ export class RouteGuidance {
     const { points, cum } = this.line;
     const { headingMinSpeedMps, headingTolRad, strayShare } = this.settings;
     // The destination is where the car set out, and both may lie beside the road.
-    if (this.line.lengthM === 0) return { lineM: 0, offM: haversineM(fix, points[0]) };
+    if (this.line.lengthM === 0) return { lineM: 0, offM: haversineM(fix, points[0]), growth: 0 };
     const heading = (fix.speedMps ?? 0) >= headingMinSpeedMps ? fix.headingRad : undefined;
     const frame = new LocalFrame(fix);
     const expectedM = this.matchedM + this.sinceMatchM;
@@ -208,12 +219,14 @@ export class RouteGuidance {
       const [de, dn] = [endE - e, endN - n];
       if (heading !== undefined && angleBetween(Math.atan2(de, dn), heading) > headingTolRad) continue;
       const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
-      const offM = Math.hypot(e + t * de, n + t * dn);
+      const [toE, toN] = [e + t * de, n + t * dn];
+      const offM = Math.hypot(toE, toN);
       const lineM = cum[i] + t * lengthM;
       const seemsOffM = offM + strayShare * Math.max(0, Math.abs(lineM - expectedM) - this.lostM);
       if (seemsOffM >= leastM) continue;
       leastM = seemsOffM;
-      best = { lineM, offM };
+      const ahead = heading === undefined ? 0 : Math.sin(heading) * toE + Math.cos(heading) * toN;
+      best = { lineM, offM, growth: offM > 0 ? -ahead / offM : 0 };
     }
     return best;
   }
@@ -222,7 +235,7 @@ export class RouteGuidance {
   private startToTurnAt(fix: GuidanceFix, heading: number | undefined): Match | null {
     const isTurning = this.plan.startTurnaround && this.matchedM <= this.settings.passedM;
     if (!isTurning || heading === undefined) return null;
-    return { lineM: this.matchedM, offM: haversineM(fix, this.line.points[0]) };
+    return { lineM: this.matchedM, offM: haversineM(fix, this.line.points[0]), growth: 0 };
   }
 
   private examineStops(fix: GuidanceFix, alongM: number, isOn: boolean): void {
