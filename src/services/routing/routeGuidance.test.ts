@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { rad } from '../../nav/geo/angle';
 import { speaksFromM } from '../position/dotReach';
-import { type GuidanceFix, RouteGuidance } from './routeGuidance';
+import { RouteGuidance } from './routeGuidance';
+import type { GuidanceFix } from './routeGuidance/guidanceSettings';
 import type { RoutePlan } from './routePlan';
 import type { GuidanceStep } from './routeSnapshot';
 import { maneuversAt, place, planThrough } from './testing/plainPlan';

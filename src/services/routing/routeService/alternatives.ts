@@ -1,6 +1,7 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import type { ShownPosition } from '../../position/shownPosition';
-import { type GuidanceFix, RouteGuidance } from '../routeGuidance';
+import { RouteGuidance } from '../routeGuidance';
+import type { GuidanceFix } from '../routeGuidance/guidanceSettings';
 import type { RoutePlan } from '../routePlan';
 import type { GuidanceStep } from '../routeSnapshot';
 import {

@@ -1,7 +1,7 @@
 import { haversineM } from '../../../nav/geo/geodesy';
 import { speaksFromM } from '../../position/dotReach';
 import type { ShownPosition } from '../../position/shownPosition';
-import type { GuidanceFix } from '../routeGuidance';
+import type { GuidanceFix } from '../routeGuidance/guidanceSettings';
 import type { GuidanceStep, PlanReason } from '../routeSnapshot';
 import { edgeSet } from '../search/alternativeSearch';
 import { isInTime } from '../search/lateTurns';

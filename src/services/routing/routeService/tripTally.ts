@@ -1,7 +1,7 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { ShownPosition } from '../../position/shownPosition';
-import { LONGEST_GAP_S } from '../routeGuidance';
+import { LONGEST_GAP_S } from '../routeGuidance/guidanceSettings';
 import type { RoutePlan } from '../routePlan';
 
 /** The trip so far, whatever plans it was driven by. */
