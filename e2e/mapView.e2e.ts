@@ -232,6 +232,23 @@ it('draws everything again when the browser takes the graphics away and gives th
   await expect.poll(() => featuresInMiddle(['upper', 'late'])).toEqual([7, 7]);
 });
 
+it('says what to do only for as long as the browser gives no graphics at all', async () => {
+  await page.evaluate(() => {
+    const canvas = document.querySelector('canvas')!;
+    const loss = canvas.getContext('webgl2')!.getExtension('WEBGL_lose_context')!;
+    const own = canvas.getContext.bind(canvas);
+    HTMLCanvasElement.prototype.getContext = () => null;
+    canvas.getContext = own;
+    loss.loseContext();
+    Object.assign(globalThis, { giveBack: () => loss.restoreContext() });
+  });
+  const problem = page.getByRole('alert').getByText(/graphics acceleration/);
+  await problem.waitFor();
+  await page.evaluate('giveBack()');
+  await problem.waitFor({ state: 'detached' });
+  await expect.poll(() => featuresInMiddle(['upper'])).toEqual([7]);
+});
+
 it('stays dark at night while the browser has taken the graphics away', async () => {
   await page.evaluate(() => stage.show({ style: stage.styleOf('black') }));
   await told('loaded');
