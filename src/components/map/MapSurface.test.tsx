@@ -157,6 +157,20 @@ it('leaves the map where the driver dragged it, and lays it flat', async () => {
   expect(told()).toEqual([['stop', { pitch: 0, durationMs: 300 }]]);
 });
 
+it('goes on where the driver looked, and follows the car again, on the map that takes the place of a broken one', async () => {
+  const { map, show } = await openMap(FREED);
+  const far = { lat: 46.4, lon: 30.6 };
+  act(() => map.drag({ center: far, zoom: 13 }));
+  await act(async () => map.view.onGraphicsGone!());
+  const [next] = fake.maps;
+  expect(next).not.toBe(map);
+  expect(next.look).toMatchObject({ center: far, zoom: 13 });
+  await act(async () => next.loadStyle());
+  show({ camera: { mode: 'follow' } });
+  expect(next.camera).toMatchObject({ tracking: 'plain' });
+  expect(next.calls.map(([name]) => name)).toContain('feedUserLocation');
+});
+
 it('means the place that was asked for while the map still glides there, and goes on to it', async () => {
   const { map, show, told, setCenter } = await openMap(FREED);
   const far = { lat: 50.45, lon: 30.52 };

@@ -1,4 +1,4 @@
-import { type Ref, useCallback, useImperativeHandle, useMemo, useReducer, useRef, useState } from 'react';
+import { type Ref, useCallback, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { entranceArea } from '../../config/mapEntrances';
 import type { MapStyle } from '../../config/mapStyle';
@@ -8,6 +8,7 @@ import { useColorScheme } from '../../platform/display';
 import {
   type Bounds,
   MapCamera,
+  type MapCameraProps,
   type MapPress,
   type MapRegion,
   MapView,
@@ -73,14 +74,31 @@ export function MapSurface(props: MapSurfaceProps) {
   const systemScheme = useColorScheme() === 'dark' ? 'dark' : 'light';
   const scheme = props.scheme ?? systemScheme;
   const style = useScreenStyle(scheme, props.carScreen);
-  const [replaced, replace] = useReducer((times: number) => times + 1, 0);
+  const [{ turn, initial }, setView] = useState<{ turn: number; initial?: InitialView }>({ turn: 0 });
   return (
     <View style={[StyleSheet.absoluteFill, { backgroundColor: Colors[scheme].bg }]}>
       {style ? (
-        <DrivenMap key={replaced} {...props} scheme={scheme} style={style} onGraphicsGone={replace} />
+        <DrivenMap
+          key={turn}
+          {...props}
+          scheme={scheme}
+          style={style}
+          initial={initial}
+          onGraphicsGone={last => setView({ turn: turn + 1, initial: last })}
+        />
       ) : null}
     </View>
   );
+}
+
+type InitialView = MapCameraProps['initial'];
+
+interface DrivenMapProps extends MapSurfaceProps {
+  scheme: Scheme;
+  style: MapStyle;
+  /** Of the map whose place this one takes; else the region is shown whole. */
+  initial?: InitialView;
+  onGraphicsGone(last: InitialView): void;
 }
 
 function DrivenMap({
@@ -95,8 +113,9 @@ function DrivenMap({
   creditAt = CREDIT_AT,
   onReady,
   control,
+  initial,
   onGraphicsGone,
-}: MapSurfaceProps & { scheme: Scheme; style: MapStyle; onGraphicsGone(): void }) {
+}: DrivenMapProps) {
   const palette = Colors[scheme];
   const { installed } = useMapPacks();
   const { routes } = useRuntime();
@@ -148,7 +167,10 @@ function DrivenMap({
           setLoaded(true);
           onReady?.();
         }}
-        onGraphicsGone={onGraphicsGone}
+        onGraphicsGone={async () => {
+          const { lat, lon } = await map.current!.center();
+          onGraphicsGone({ bounds: [lon, lat, lon, lat], zoom });
+        }}
         onLayout={({ nativeEvent: { layout } }) => {
           const { width, height } = layout;
           exactSize.current = { width, height };
@@ -173,7 +195,7 @@ function DrivenMap({
       >
         <MapCamera
           ref={cameraRef}
-          initial={bounds ? { bounds } : { zoom: FIRST_ZOOM }}
+          initial={initial ?? (bounds ? { bounds } : { zoom: FIRST_ZOOM })}
           {...native.follow}
           onTrackingEnded={() => {
             if (camera.mode !== 'free') director.followEnded();
