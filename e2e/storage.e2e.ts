@@ -146,6 +146,25 @@ it('ends the older tab also when the browser loses its load', async () => {
   await older.getByRole('alert').getByText('Vurov is open in another tab').waitFor();
 });
 
+it('starts anew, and does not stand still, when the browser has cleared its data', async () => {
+  const page = await openApp();
+  const session = await browser.context.newCDPSession(page);
+  const write = () =>
+    page.evaluate(() => {
+      const { files } = platform;
+      files.writeText(`${files.documentsUri}/map`, 'roads');
+      return files.list(files.documentsUri).length;
+    });
+  await write();
+  await session.send('Storage.clearDataForOrigin', { origin: server.url, storageTypes: 'all' });
+  const loaded = page.waitForEvent('load');
+  await write();
+  await loaded;
+  await started(page);
+  expect(await page.evaluate(() => platform.files.list(platform.files.documentsUri))).toEqual([]);
+  expect(await write()).toBe(1);
+});
+
 it('closes a file only behind its last block, however many files were used since', async () => {
   const page = await openApp();
   const text = await page.evaluate(() => {

@@ -24,7 +24,7 @@ export async function start(meanwhile = () => {}): Promise<void> {
       return await end('elsewhere');
     }
     await isolate();
-    const opened = Promise.all([openStore(stop), readDeviceDetails()]);
+    const opened = Promise.all([openStore(stop, () => loadAnew(RELOAD_PATIENCE_MS)), readDeviceDetails()]);
     loadLibraries();
     meanwhile();
     await opened;

@@ -17,13 +17,18 @@ export class BrowserDisk implements Disk {
   private readonly spares: string[] = [];
   private existing: string[] | null = null;
   private closed = false;
+  /** The browser has cleared the app's data under it. */
+  private isGone = false;
   private last = 0;
 
-  private constructor(private readonly folder: FileSystemDirectoryHandle) {}
+  private constructor(
+    private readonly folder: FileSystemDirectoryHandle,
+    private readonly onGone: () => void,
+  ) {}
 
-  static async open(): Promise<BrowserDisk> {
+  static async open(onGone: () => void): Promise<BrowserDisk> {
     const root = await navigator.storage.getDirectory();
-    return new BrowserDisk(await root.getDirectoryHandle('store', { create: true }));
+    return new BrowserDisk(await root.getDirectoryHandle('store', { create: true }), onGone);
   }
 
   names(): string[] {
@@ -50,6 +55,8 @@ export class BrowserDisk implements Disk {
   }
 
   remove(name: string): void {
+    // Chromium never comes back from closing a file whose folder is gone.
+    if (this.isGone) return;
     this.handles.get(name)?.close();
     this.handles.delete(name);
     // Where an older page still holds the file open, the next start removes it.
@@ -95,7 +102,13 @@ export class BrowserDisk implements Disk {
   }
 
   private async openHandle(name: string): Promise<void> {
-    const file = await this.folder.getFileHandle(name, { create: true });
+    const file = await this.folder.getFileHandle(name, { create: true }).catch(error => {
+      if (error.name === 'NotFoundError' && !this.isGone) {
+        this.isGone = true;
+        this.onGone();
+      }
+      throw error;
+    });
     // An older page may be frozen with its files open, so this one must not ask for them alone.
     const open = file.createSyncAccessHandle.bind(file) as OpenHandle;
     const handle = await open({ mode: 'readwrite-unsafe' });

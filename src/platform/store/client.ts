@@ -18,8 +18,8 @@ let asked = 0;
 /** A worker's script that doesn't arrive fails without a message, or as the one that imports it. */
 export const isMissing = (message: string | undefined) => !message || message.includes('importScripts');
 
-/** Starts the file worker, which takes the files over from an older page. */
-export function openStore(onTakenOver: () => void): Promise<void> {
+/** Starts the file worker, which takes the files over from an older page. `onGone`: the browser has cleared them. */
+export function openStore(onTakenOver: () => void, onGone: () => void): Promise<void> {
   const started = new Worker(new URL('./file.worker', window.location.href));
   const line = createLine();
   return new Promise((resolve, reject) => {
@@ -39,6 +39,7 @@ export function openStore(onTakenOver: () => void): Promise<void> {
         resolve();
       } else if ('broken' in data) reject(errorOf(data.broken));
       else if ('takenOver' in data) onTakenOver();
+      else if ('gone' in data) onGone();
       else if ('progress' in data) pending.get(data.progress)?.onProgress?.(data.bytesWritten, data.version);
       else settle(data);
     };

@@ -53,7 +53,7 @@ async function serve(line: Line): Promise<void> {
 
 async function openDisk(): Promise<BrowserDisk> {
   const { lost } = await takeLock();
-  const disk = await BrowserDisk.open();
+  const disk = await BrowserDisk.open(() => send({ gone: true }));
   lost.then(() => {
     disk.close();
     send({ takenOver: true });

@@ -26,5 +26,6 @@ export type FromWorker =
   | { ready: true }
   | { broken: Failure }
   | { takenOver: true }
+  | { gone: true }
   | { progress: number; bytesWritten: number; version?: string }
   | { answer: number; value?: unknown; failure?: Failure };
