@@ -9,6 +9,7 @@ import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
 import type { EngineState } from '../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch } from '../vehicle/sensors/sensorRecords';
 import type { SensorService } from '../vehicle/sensors/service';
+import { CutOffTrips } from './cutOffTrips';
 import { LinkHistory, type LinkStreams, recordLink } from './linkLog';
 import { type CurrentTrip, OpenTrip } from './openTrip';
 import { Preroll, type Write } from './preroll';
@@ -26,7 +27,6 @@ import { type EndReason, type StartReason, TripDetector, type TripState } from '
 import { fileStamp, roomLeft, type TripFiles, tripFileName, tripId } from './tripFiles';
 import { TripIndex, type TripSummary } from './tripIndex';
 import { detectorConfig, loadTripSettings, SETTINGS_KEY, type TripSettings } from './tripSettings';
-import { distanceInFile } from './tripWay';
 import { ENGINE_STATE_CODES, LOG_TAGS, TRIP_EVENTS } from './ulog/codes';
 
 export interface RecorderDeps {
@@ -82,6 +82,7 @@ export class TripRecorder {
   private readonly changes = new Emitter<[]>();
   private readonly detector: TripDetector;
   private readonly index: TripIndex;
+  private readonly cutOff: CutOffTrips;
   private readonly preroll = new Preroll();
   private readonly linkHistory = new LinkHistory();
   private readonly wallMs: () => number;
@@ -94,8 +95,6 @@ export class TripRecorder {
   /** When a file could last not be written. */
   private failedUs = Number.NEGATIVE_INFINITY;
   private archiving: Promise<Uri> | null = null;
-  private measuring: Promise<void> | null = null;
-  private readonly measured = new Set<string>();
   private unsubscribers: (() => void)[] = [];
   private isLinkUp = false;
   private engine: EngineState = 'unknown';
@@ -114,6 +113,7 @@ export class TripRecorder {
       },
     };
     this.index = new TripIndex(deps.files, this.store);
+    this.cutOff = new CutOffTrips(deps.files, this.index);
     const settings = loadTripSettings(this.store);
     this.detector = new TripDetector(
       {
@@ -269,8 +269,9 @@ export class TripRecorder {
     nextTurn(() => {
       this.index.reconcile();
       this.publish();
-      this.measuring ??= this.measureCutOff().finally(() => {
-        this.measuring = null;
+      void this.cutOff.measure({
+        isOpen: id => id === this.open?.current.id,
+        onMeasured: () => this.publish(),
       });
     });
     this.measureRoom();
@@ -457,21 +458,6 @@ export class TripRecorder {
 
   private measureRoom(): void {
     nextTurn(() => this.publish({ freeBytes: roomLeft(this.deps.files) }));
-  }
-
-  /** The app ended before it could tell how far these trips went. */
-  private async measureCutOff(): Promise<void> {
-    const { files } = this.deps;
-    for (const { id, fileName, complete, distanceM } of this.index.trips) {
-      if (complete || distanceM > 0 || id === this.open?.current.id || this.measured.has(id)) continue;
-      this.measured.add(id);
-      try {
-        this.index.measured(id, await distanceInFile(files.blocks(fileName)));
-        this.publish();
-      } catch (error) {
-        console.warn(`the way of ${fileName} is not known`, error);
-      }
-    }
   }
 
   private watch(trip: OpenTrip, written: Promise<void> | undefined): void {
