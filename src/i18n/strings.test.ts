@@ -53,6 +53,7 @@ test.each<[TextKey, ...TextKey[]]>([
   ['privacyMessage', 'settings', 'vehicle', 'more', 'tripRecorder'],
   ['regionUnknownBody', 'downloads'],
   ['routeNoRoadGraph', 'downloads'],
+  ['searchDamaged', 'downloads'],
   ['searchNeedsData', 'downloads'],
   ['tourCarBody', 'driving'],
   ['tourHoldBody', 'placeMeHere'],

@@ -28,8 +28,8 @@ test('a damaged map is not called ready, also while the list of maps cannot be h
   const region = { region: 'odesa', name: { uk: 'Одеса', en: 'Odesa' }, bounds: [30, 46, 31, 47], size: 5 };
   const odesa = { ...region, osm_date: '2026-01-01', md5: 'a', search: { size: 5, md5: 'b' } };
   const whole = { common: null, regions: { odesa }, active: 'odesa' } as unknown as InstalledMaps;
-  offlineMaps.packs.saveInstalled(whole);
   const { container } = await openScreen(RegionDownloads);
+  act(() => offlineMaps.packs.saveInstalled(whole));
   expect(container.textContent).toContain(en.readyOffline);
   await act(() => offlineMaps.broken.checkAll());
   expect(container.textContent).not.toContain(en.readyOffline);

@@ -3,6 +3,8 @@ import { useT } from '../../i18n/provider';
 import type { Place } from '../../nav/search/place';
 import type { Observable } from '../../platform/observable';
 import { useRouteSnapshot, useRuntime } from '../../providers/runtime';
+import { hasBrokenFile } from '../../services/offline-map/brokenFiles';
+import { useMapPacks } from '../../services/offline-map/offlineMaps';
 import { ScreenNote } from '../../theme/section';
 import { byDetour, useDetours } from './detours';
 import { PlaceSection } from './PlaceSection';
@@ -43,10 +45,16 @@ export function SearchResults({ typed, region, mode, onPick }: SearchResultsProp
   return (
     <>
       {entries.length > 0 && <PlaceSection entries={entries} mode={mode} onPick={onPick} />}
-      {found?.length === 0 && (
-        <ScreenNote>{t(within === 'index' ? 'noSearchResults' : 'noDestinations')}</ScreenNote>
-      )}
+      {found?.length === 0 &&
+        (within === 'index' ? <NothingFound /> : <ScreenNote>{t('noDestinations')}</ScreenNote>)}
       {within === 'cities' && <ScreenNote>{t('searchNeedsData')}</ScreenNote>}
     </>
   );
+}
+
+/** What a search in a damaged file did not find may well be there. */
+export function NothingFound() {
+  const { t } = useT();
+  const isDamaged = hasBrokenFile(useMapPacks().installed);
+  return <ScreenNote>{t(isDamaged ? 'searchDamaged' : 'noSearchResults')}</ScreenNote>;
 }

@@ -4,6 +4,7 @@ export const placesEn = {
   noDestinations: 'No cities found',
   searchPlaces: 'Search addresses and places',
   noSearchResults: 'Nothing found in the downloaded region',
+  searchDamaged: 'Nothing found: the region’s map is damaged. Update it in Offline maps.',
   searchNeedsData:
     'To search streets and addresses, download the region in Offline maps. Until then, cities only.',
   searchStreet: 'Street',
