@@ -53,6 +53,33 @@ it('leads back through the tour of the map, and then to the map', async () => {
   await buttonIn(page, 'More').waitFor();
 });
 
+it('closes what a finger has opened on the map with the back key, and stays in the app', async () => {
+  await finger.hold({ x: 230, y: 190 });
+  await buttonIn(page, "I'm here").waitFor();
+  await page.goBack();
+  await buttonIn(page, "I'm here").waitFor({ state: 'hidden' });
+  await finger.hold({ x: 230, y: 190 });
+  await tap("I'm here");
+  await sees('Where is the car?');
+  await page.goBack();
+  await page.getByText('Where is the car?').waitFor({ state: 'hidden' });
+  await buttonIn(page, 'More').waitFor();
+});
+
+it('leads from the search to where the car is placed, and back', async () => {
+  await tap('Route');
+  await tap('Odesa');
+  await tap("I'm here");
+  await sees('Where is the car?');
+  await page.goBack();
+  await page.getByText('Where is the car?').waitFor({ state: 'hidden' });
+  await buttonIn(page, 'More').waitFor();
+  await tap('More');
+  await page.getByRole('heading', { name: 'More' }).waitFor();
+  await page.goBack();
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/');
+});
+
 it.each([
   ['/place', '/route'],
   ['/place?place=%7B', '/route'],

@@ -41,7 +41,12 @@ it('keeps the screens and the browser’s back key in step, however fast the ste
 it('leads through the steps of a screen with the browser’s back key before it leaves the screen', async () => {
   const page = await app.open();
   const sees = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true }).waitFor();
-  const step = (number: number) => page.evaluate(number => stack.step(number), number);
+  const step = (number: number) =>
+    page.evaluate(number => {
+      stack.step(number);
+      // Nobody presses the back key before the step is to be seen.
+      return new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done))));
+    }, number);
   await shows(page, 'index', '/');
   await page.evaluate(() => stack.front.push('/one'));
   await shows(page, 'one', '/one');
@@ -50,6 +55,10 @@ it('leads through the steps of a screen with the browser’s back key before it 
   await sees('one 2');
   // The screen's own way back.
   await step(1);
+  await sees('one 1');
+  await page.evaluate(() => stack.front.push('/two'));
+  await shows(page, 'two', '/two');
+  await page.evaluate(() => stack.front.back());
   await sees('one 1');
   await page.evaluate(() => stack.front.push('/two'));
   await shows(page, 'two', '/two');
@@ -69,7 +78,7 @@ it('leads through the steps of a screen with the browser’s back key before it 
   await shows(page, 'two', '/two');
   await page.goBack();
   await shows(page, 'index', '/');
-  expect(await page.evaluate(() => stack.closed)).toEqual(['two', 'one', 'two']);
+  expect(await page.evaluate(() => stack.closed)).toEqual(['two', 'two', 'one', 'two']);
 });
 
 it('lets a screen consume the system’s back key, again and again', async () => {

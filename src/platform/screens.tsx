@@ -84,7 +84,7 @@ function runNext(): void {
 }
 
 /** The longest that a browser takes for a step back; on the first screen there is none. */
-const BACK_MS = 200;
+const BACK_MS = 500;
 
 const onceBack: Later = run => oncePopped(run, BACK_MS);
 
@@ -179,29 +179,41 @@ export function useSystemBack(handler: () => boolean): void {
   }, [focused]);
 }
 
-/** How many entries the browser's history has above that of the screen in front. */
-let backSteps = 0;
+/** How many entries the browser's history has above that of the screen in front, and the mark that they share with it. */
+let entries = 0;
+let marked: unknown;
+/** How many it will have when all that waits has been done. */
+let wanted = 0;
 /** The page itself goes back, for which a busy browser may take its time. */
 let isDropping = false;
 const DROP_MS = 5000;
 
 function keepBackSteps(count: number): void {
-  const surplus = backSteps - count;
-  // The same state as that of the screen's own entry: whichever is reached, the screens stay as they are.
-  for (; backSteps < count; backSteps++) history.pushState(history.state, '');
-  if (surplus <= 0) return;
-  backSteps = count;
-  const go = () => {
-    isDropping = true;
-    history.go(-surplus);
-  };
-  enqueue(go, run =>
-    oncePopped(() => {
-      isDropping = false;
-      run();
-    }, DROP_MS),
-  );
+  const missing = count - wanted;
+  wanted = count;
+  if (missing > 0) enqueue(() => addEntries(missing), nextTurn);
+  if (missing < 0) enqueue(() => dropEntries(-missing), onceDropped);
 }
+
+/** With the state of the screen's own entry: whichever of them is reached, the screens stay as they are. */
+function addEntries(count: number): void {
+  const { state } = history;
+  marked = Object(state).id;
+  for (let i = 0; i < count; i++) history.pushState(state, '');
+  entries += count;
+}
+
+function dropEntries(count: number): void {
+  isDropping = true;
+  entries -= count;
+  history.go(-count);
+}
+
+const onceDropped: Later = run =>
+  oncePopped(() => {
+    isDropping = false;
+    run();
+  }, DROP_MS);
 
 /**
  * For a screen that leads through several steps: the browser's back key calls `back` as many times before it leaves the
@@ -214,11 +226,11 @@ export function useBackSteps(count: number, back: () => void): void {
   const isOn = kept > 0;
   useEffect(() => {
     if (!isOn) return;
-    const { id } = Object(history.state);
     const stepBack = () => {
-      if (isDropping || backSteps === 0) return;
-      const isHere = Object(history.state).id === id;
-      backSteps = isHere ? backSteps - 1 : 0;
+      if (isDropping || entries === 0) return;
+      const isHere = Object(history.state).id === marked;
+      entries = isHere ? entries - 1 : 0;
+      wanted = entries;
       if (isHere) latest.current();
     };
     window.addEventListener('popstate', stepBack);

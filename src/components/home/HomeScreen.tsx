@@ -3,7 +3,7 @@ import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useHasUsableMap } from '../../config/packStyle';
 import { keepAwake } from '../../platform/awake';
 import { type Observable, observable } from '../../platform/observable';
-import { useFocused, useHasScreen } from '../../platform/screens';
+import { useBackSteps, useFocused, useHasScreen } from '../../platform/screens';
 import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
 import { BlurScope, BlurTarget } from '../../theme/glass';
 import { usePalette } from '../../theme/palette';
@@ -23,6 +23,7 @@ import { MapTour } from './MapTour';
 import { MiddleCard, TopCards } from './topCards';
 import { useFirstQuestions } from './useFirstQuestions';
 import { useHome } from './useHome';
+import { wayBack } from './wayBack';
 
 /** Taken for the bottom bar's height before that was first laid out. */
 const BAR_HEIGHT = 72;
@@ -47,6 +48,7 @@ export function HomeScreen() {
   }, []);
   useEffect(keepAwake, []);
   useFirstQuestions({ isRecording });
+  useBackSteps(...wayBack(home));
   return (
     <BlurScope>
       <View style={[StyleSheet.absoluteFill, { backgroundColor: bg }]}>

@@ -4,7 +4,6 @@ import Animated from 'react-native-reanimated';
 import Svg, { Path } from 'react-native-svg';
 import { useT } from '../../i18n/provider';
 import { fill } from '../../i18n/strings';
-import { useBackSteps } from '../../platform/screens';
 import { Icon } from '../../theme/icon';
 import { usePalette } from '../../theme/palette';
 import { PressableFeedback } from '../../theme/pressable';
@@ -49,8 +48,6 @@ export function MapTour({ targets, step, layoutVersion, tried, onStop, ...answer
   const asks = current?.tries?.id ?? null;
   const tellAsked = useEffectEvent(onStop);
   useEffect(() => tellAsked(asks), [asks]);
-
-  useBackSteps(step + 1, () => (step > 0 ? answers.onStep(step - 1) : answers.onClose(false)));
 
   const isDone = current?.tries !== undefined && tried.has(current.tries.id);
   return (
