@@ -19,6 +19,7 @@ function start(ids: number[]) {
   const fake = fakeBus(VIN);
   const { car } = fake;
   const auto: { status: CanAutoIdsStatus } = { status: { state: 'unknown-make' } };
+  const probation = { hasPassed: false };
   const profiles: CanProfile[] = [];
   const answer = async (slice: Parameters<typeof car.survey>[0]): Promise<CanSurvey> => ({
     ids: ids
@@ -36,7 +37,7 @@ function start(ids: number[]) {
     ...fake.deps,
     canAuto: () => auto.status,
     found: profile => profiles.push(profile),
-    isProven: () => false,
+    isProven: () => probation.hasPassed,
   });
   discovery.start();
   /** Twice a second an OBD sample, between them the frames of the ids listened to. */
@@ -56,7 +57,7 @@ function start(ids: number[]) {
       await new Promise(resolve => setImmediate(resolve));
     }
   };
-  return { ...fake, auto, answer, discovery, profiles, drive };
+  return { ...fake, auto, probation, answer, discovery, profiles, drive };
 }
 
 test('the bus is surveyed whenever the car stands after driving, and a failed part is taken again', async () => {
@@ -114,6 +115,32 @@ test('a speed that was found is used at once; if it proves wrong, the search goe
   expect(deps.store.getJson(CAN_DISCOVERY_KEY)).toMatchObject({ [VIN]: { done: true, found: null } });
   discovery.forgetNone();
   expect(deps.store.getJson(CAN_DISCOVERY_KEY)).toEqual({});
+});
+
+test('a car that is only taken for a known one adds nothing to what is known of that', async () => {
+  const { car, probation, discovery, drive } = start([SPEED_ID]);
+  const search = async () => {
+    await drive(2, crawl);
+    await drive(8, stand);
+    return discovery.status.state;
+  };
+  car.isAssumed = true;
+  expect(await search()).toBe('idle');
+  car.isAssumed = false;
+  discovery.refresh();
+  expect(await search()).toBe('searching');
+  await drive(400, town);
+  car.isAssumed = true;
+  // Whether it proved right in the other car decides.
+  for (const [hasPassed, state] of [
+    [false, 'idle'],
+    [true, 'found'],
+  ] as const) {
+    probation.hasPassed = hasPassed;
+    discovery.stop();
+    discovery.start();
+    expect(discovery.status.state).toBe(state);
+  }
 });
 
 test('a port without any message is given up on after a second look', async () => {

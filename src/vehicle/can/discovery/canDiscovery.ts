@@ -176,7 +176,13 @@ export class CanDiscovery {
   private isWanted(): boolean {
     const { bus, canAuto } = this.deps;
     const { state } = canAuto();
-    return this.vin !== null && (state === 'unknown-make' || state === 'none') && bus.canListen();
+    const isUnknown = this.vin !== null && (state === 'unknown-make' || state === 'none');
+    return isUnknown && bus.canListen() && (!bus.isAssumed() || this.hasProvenFind());
+  }
+
+  private hasProvenFind(): boolean {
+    const { found } = this.record();
+    return found !== null && this.deps.isProven(foundKey(found));
   }
 
   private pause(): void {
@@ -199,7 +205,8 @@ export class CanDiscovery {
 
   private searchForWheels(): void {
     const { bus, nowUs, isProven } = this.deps;
-    if (this.searched || !bus.moving()) return;
+    // What another car's bus tells must not be kept for the one it is taken for.
+    if (this.searched || !bus.moving() || bus.isAssumed()) return;
     this.drivenSinceUs ??= nowUs();
     if (nowUs() - this.drivenSinceUs < USE_BEFORE_SEARCH_US) return;
     const record = this.record();

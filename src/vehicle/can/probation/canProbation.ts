@@ -50,8 +50,8 @@ interface Run {
   check: SpeedProbation;
   profile: CanProfile;
   vin: string | null;
-  /** The speed has proved right in the car that this one is taken for. */
-  isRepeat: boolean;
+  /** The car is taken for another, whose memory it must not spoil. */
+  isAssumed: boolean;
   startUs: number;
   late: LatePollGuard;
   frames: Map<number, number>;
@@ -114,7 +114,8 @@ export class CanProbation {
       return true;
     }
     const known = this.verdictOn(key);
-    const isRepeat = known?.pass === true && bus.isAssumed();
+    const isAssumed = bus.isAssumed();
+    const isRepeat = known?.pass === true && isAssumed;
     if (known?.pass && !isRepeat) {
       bus.setTrusted(true);
       this.enter({ state: 'passed', profile: key });
@@ -131,7 +132,7 @@ export class CanProbation {
       check: new SpeedProbation(isRepeat ? BRIEF_PROBATION : undefined),
       profile,
       vin: bus.vin(),
-      isRepeat,
+      isAssumed,
       startUs: nowUs(),
       late: new LatePollGuard(),
       frames: new Map(),
@@ -162,7 +163,7 @@ export class CanProbation {
     const { bus, store, note, promote } = this.deps;
     const { key } = run.profile;
     this.run = null;
-    if (run.isRepeat && !pass) {
+    if (run.isAssumed && !pass) {
       note(`can probation: ${key} is not this car's (${reason}); OBD speed stays this drive`);
       this.leave(key);
       return;
