@@ -68,7 +68,7 @@ export class RadioAdapter extends Elm327Emulator {
     return this.heardUnasked.on(listener);
   }
 
-  private say(text: string): void {
+  protected say(text: string): void {
     if (!this.connected) this.unsaid.push(text);
     else void this.carry('phone', () => this.line.receive(text));
   }

@@ -3,6 +3,8 @@ import { LinkFailure } from './vehicleLinkTypes';
 
 /** What the device at the other end says when it is ready for the next command. */
 const PROMPT = '>';
+/** Some say it twice. An answer without a word is then the end of the one before, and the real one comes soon. */
+const WORDLESS_MS = 500;
 
 export interface LineAnswer {
   raw: string;
@@ -12,6 +14,7 @@ export interface LineAnswer {
 }
 
 interface Exchange {
+  command: string;
   raw: string;
   dueUs: number;
   finish(status: LineAnswer['status']): void;
@@ -44,6 +47,7 @@ export class PromptedLine {
         if (this.exchange === exchange) this.exchange = null;
       };
       const exchange: Exchange = {
+        command,
         raw: '',
         dueUs: txUs + timeoutMs * 1000,
         finish(status) {
@@ -62,7 +66,7 @@ export class PromptedLine {
 
   /** To be called with all that the device says. */
   receive(text: string): void {
-    const { nowUs, onText } = this.ends;
+    const { nowUs, after, onText } = this.ends;
     const rxUs = nowUs();
     const { exchange } = this;
     if (!exchange) {
@@ -72,6 +76,12 @@ export class PromptedLine {
     const end = text.indexOf(PROMPT) + 1;
     exchange.raw += end > 0 ? text.slice(0, end) : text;
     if (end === 0) return;
+    if (exchange.command !== '' && isWordless(exchange.raw)) {
+      after(WORDLESS_MS, () => {
+        if (isWordless(exchange.raw)) exchange.finish('ok');
+      });
+      return;
+    }
     // After a sleep of the phone it may come before the timer that was due long ago.
     exchange.finish(rxUs <= exchange.dueUs ? 'ok' : 'timeout');
     if (end < text.length) onText(text.slice(end), rxUs);
@@ -81,4 +91,9 @@ export class PromptedLine {
   drop(reason: string): void {
     this.exchange?.fail(new LinkFailure('link-lost', reason));
   }
+}
+
+/** Whether the text is nothing but prompts and line ends. */
+export function isWordless(text: string): boolean {
+  return !/[^\s\0>]/.test(text);
 }

@@ -1,3 +1,4 @@
+import { isWordless } from '../../platform/modules/promptedLine';
 import type { SearchOptions } from '../adapters/discovery';
 import type { ConnectResult, LinkTransport } from '../adapters/linkTransport';
 import { quoteShape } from '../elm/quote';
@@ -319,6 +320,6 @@ export class Connecting {
     const shadow = [run?.shadow, run?.retiredShadow].find(candidate => candidate?.running);
     if (run?.surveySink) run.surveySink(text, rxUs);
     else if (shadow) shadow.onText(text, rxUs);
-    else this.deps.feed.event('unsolicited', quoteShape(text), text, rxUs);
+    else if (!isWordless(text)) this.deps.feed.event('unsolicited', quoteShape(text), text, rxUs);
   }
 }
