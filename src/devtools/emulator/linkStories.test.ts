@@ -315,9 +315,10 @@ test('the speed is back soon after an engine start that resets the adapter', asy
   await time.run(3000);
   Object.assign(adapter.settings, factorySettings());
   adapter.setVehicle({ ignition: false });
-  await time.run(4000);
+  await time.run(500);
   adapter.setVehicle({ ignition: true, speedKph: 20 });
-  await time.until(() => link.getSnapshot().lastSpeed?.raw === 20, 6000);
+  // The set-up takes longer than that.
+  await time.until(() => link.getSnapshot().lastSpeed?.raw === 20, 3000);
 });
 
 test('an adapter that hangs at a red light is back before the next one', async () => {

@@ -281,6 +281,12 @@ export class ObdPoller {
       this.hooks.onCarSilent?.();
     }
     if (record.status === 'timeout') {
+      // It was set to the car's protocol, and each poll would break its search off.
+      if (this.speedWorked && /SEARCHING/i.test(record.raw)) {
+        this.consecutiveTimeouts = 0;
+        this.hooks.onNeedsReinit('adapter reset (searches for the protocol)');
+        return;
+      }
       if (++this.consecutiveTimeouts < TIMEOUTS_TO_REINIT) return;
       this.consecutiveTimeouts = 0;
       this.hooks.onNeedsReinit('adapter stopped answering');
