@@ -41,6 +41,9 @@ const FOUR_SECONDS = { openedS: 60, fromS: 60, toS: 64, driveS: 300 };
 const EARLY_ATTACK = { fromS: 30, toS: 330, driveS: 510 };
 /** The app is opened while the phone is spoofed already, and the car drives on for a quarter of an hour after that. */
 const BEGUN_SPOOFED = { fromS: 0, toS: 300, driveS: 1200 };
+/** The fixes are false from the first, and then true for five minutes. */
+const BEGUN_ASIDE = { fromS: 0, toS: 300, driveS: 600 };
+const SECOND_MINUTE = { fromS: 80, toS: 380, driveS: 560 };
 const FIRST_SECONDS = { fromS: 10, toS: 310, driveS: 490 };
 const LONG_ATTACK = { fromS: FROM_S, toS: FROM_S + 600, driveS: FROM_S + 780 };
 const SILENCE = { fromS: FROM_S, toS: FROM_S + 1200, driveS: FROM_S + 1200 };
@@ -82,9 +85,9 @@ function circlingNear(circlingMps: number): BadDay {
 }
 
 /** The fixes lie beside the car, by a kilometre or less, and move just as it does. */
-function aside(seed: number, awayM = 1000): BadDay {
-  const jump: Interference = { kind: 'reflected', headingRad: 2.4 * seed, awayM, ...ATTACK };
-  return { drive: { satellites: { interference: [jump] } }, ...ATTACK };
+function aside(seed: number, awayM = 1000, times = ATTACK): BadDay {
+  const jump: Interference = { kind: 'reflected', headingRad: 2.4 * seed, awayM, ...times };
+  return { drive: { satellites: { interference: [jump] } }, ...times };
 }
 
 /** Every twelve seconds the fixes lie elsewhere, two kilometres off at most. */
@@ -162,6 +165,9 @@ export const BAD_DAYS = {
   },
   'jumped 1 km aside': seed => aside(seed),
   'jumped 300 m aside': seed => aside(seed, 300),
+  'jumped 300 m aside in the second minute': seed => aside(seed, 300, SECOND_MINUTE),
+  '5 km aside when opened': seed => aside(seed, 5000, BEGUN_ASIDE),
+  '5 km aside when opened on the way': seed => ({ ...aside(seed, 5000, BEGUN_ASIDE), openedS: 60 }),
   'hopping about within 2 km': seed => hopping(seed),
   'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
   'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),

@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest';
 import { type DriveOptions, truePoseAt } from '../../nav/mapmatch/sim/drive';
 import { createCarRig } from './testing/carRig';
-import { drive } from './testing/town';
+import { drive, townMap } from './testing/town';
 
 /** Drives without an adapter. Like a browser, the phone tells no errors of its speeds and courses. */
-function trustOn(leap: { awayM: number; fromS: number; toS: number }, standS: number): string[] {
+function trustOn(
+  leap: { awayM: number; fromS: number; toS: number },
+  standS: number,
+  map?: ReturnType<typeof townMap>,
+): string[] {
   const options: DriveOptions = {
     car: { speed: 'none' },
     legs: [
@@ -14,7 +18,7 @@ function trustOn(leap: { awayM: number; fromS: number; toS: number }, standS: nu
     satellites: { interference: [{ kind: 'reflected', headingRad: 0.6, ...leap }] },
   };
   const { inputs, truth } = drive('ABEFCBEDABEFCBEDABEFCBEDA', options);
-  const rig = createCarRig();
+  const rig = createCarRig(map);
   rig.forgetCar();
   const said: string[] = [];
   const heard = inputs.map(input => {
@@ -46,4 +50,11 @@ test('trusts the true fixes soon when false ones that had leapt aside were belie
   const said = trustOn({ awayM: 5000, fromS, toS }, 5);
   expect(said.slice(toS - 20, toS)).toContain('TRUSTED');
   expect(new Set(said.slice(toS + 20, toS + 60))).toEqual(new Set(['TRUSTED']));
+});
+
+test('trusts the true fixes soon that follow on false ones from the start, as they alone keep to the roads of the map', () => {
+  const toS = 170;
+  const said = trustOn({ awayM: 5000, fromS: 0, toS }, 120, townMap());
+  expect(new Set(said.slice(toS + 3, toS + 10))).toEqual(new Set(['UNTRUSTED']));
+  expect(new Set(said.slice(toS + 60, toS + 90))).toEqual(new Set(['TRUSTED']));
 });

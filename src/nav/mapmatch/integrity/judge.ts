@@ -149,8 +149,9 @@ export class GnssIntegrity {
 
   private provenByPhone({ seen, felt, known }: Case, { jumped }: Distrust): Proof | null {
     const { phone, trust } = this;
-    const { roadShare = null } = known;
-    if (!felt || !phone.proves({ jumped, roadShare, trustedForM: trust.forM })) return null;
+    const { roadShare = null, wholeRoadShare = null } = known;
+    const refused = { jumped, roadShare, wholeRoadShare, trustedForM: trust.forM };
+    if (!felt || !phone.proves(refused)) return null;
     phone.proven();
     trust.proven(seen);
     return { detail: `moved like the phone for ${Math.round(phone.provenS)} s`, verified: true };

@@ -14,6 +14,8 @@ interface RefusedStream {
   jumped: boolean;
   /** Share of them on roads that run their way; null where there is no map. */
   roadShare: number | null;
+  /** The same of all of them; null while they are few, too. */
+  wholeRoadShare: number | null;
   /** How far the car had driven with the ones before, as long as it told. */
   trustedForM: number;
 }
@@ -112,11 +114,11 @@ export class PhoneWord {
   }
 
   /** Whether refused fixes have moved like the phone for long enough. */
-  proves({ jumped, roadShare, trustedForM }: RefusedStream): boolean {
+  proves({ jumped, roadShare, wholeRoadShare, trustedForM }: RefusedStream): boolean {
     const { agreedS, verifyRoadShare, mostAgreedS, agreedScale } = this.config;
     if (!this.trial.agrees(this.areOnRoads(roadShare)) || (roadShare !== null && roadShare < verifyRoadShare))
       return false;
-    const isReturn = !jumped || this.isReturn(roadShare !== null);
+    const isReturn = !jumped || this.isReturn(roadShare !== null, this.areOnRoads(wholeRoadShare));
     const longS = agreedScale * Math.max(this.vouchedForS(trustedForM), this.knownForS);
     return this.trial.agreedS >= (isReturn ? agreedS : clamp(longS, agreedS, mostAgreedS));
   }
@@ -148,9 +150,9 @@ export class PhoneWord {
   }
 
   /** Where there is a map, false fixes have left the roads and true ones return to them. */
-  private isReturn(onRoads: boolean): boolean {
+  private isReturn(onRoads: boolean, keepToRoads: boolean): boolean {
     const { mayReturn, leftRoadShare } = this;
-    if (leftRoadShare === null) return mayReturn;
+    if (leftRoadShare === null) return mayReturn || keepToRoads;
     return this.isOffRoads(leftRoadShare) ? mayReturn || onRoads : mayReturn && onRoads;
   }
 
