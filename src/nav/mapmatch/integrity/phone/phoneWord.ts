@@ -145,8 +145,9 @@ export class PhoneWord {
   /** The fixes before the latest jump may have been led aside slowly, so that the ones after it are the true ones that return. */
   private get mayReturn(): boolean {
     const { word } = this.wayBack;
-    const isLittleKnown = this.agreedS < this.config.longAgreedS;
-    return word === 'returned' || (this.isNearJump && (word === 'unknown' || isLittleKnown));
+    // Who was found out may lead the next ones aside as slowly, and nobody has felt how he began.
+    const mayBeLed = this.knownUs > this.firstUs && this.agreedS < this.config.longAgreedS;
+    return word === 'returned' || (this.isNearJump && (word === 'unknown' || mayBeLed));
   }
 
   /** Where there is a map, false fixes have left the roads and true ones return to them. */
