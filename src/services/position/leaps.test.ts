@@ -35,6 +35,7 @@ function trustOn(
 }
 
 test.each([
+  [300, 'in the second minute of a drive', 5, 80],
   [300, 'on a long drive', 5, 200],
   [5000, 'just after a car drove off that had stood for minutes', 120, 135],
 ])('never trusts fixes that leap %i m aside and then move like the car, %s', (awayM, _, standS, fromS) => {

@@ -1,4 +1,5 @@
 import type { NavFix } from '../inputs';
+import type { Offset } from './believedJump';
 import type { Echo } from './echo';
 import type { Felt, FeltFix } from './feltFix';
 import type { RoadBeside } from './phone/leftRoad';
@@ -29,6 +30,8 @@ export interface IntegrityContext {
   hypotheses: readonly DrHypothesis[] | null;
   /** Where the dead reckoning has the car while it can only guess its speed. */
   guess?: DrHypothesis | null;
+  /** The way to the fix from where the dead reckoning has the car, if only by a guess. */
+  fromReckoned?: Offset | null;
   /** During distrust: how the fix follows the car's own way. */
   echo?: Echo | null;
   /** The fixes have slowly left the car, by its own motion since a time when they were with it. */
@@ -60,6 +63,8 @@ export interface Objection {
   /** The fixes believed before it in its stream lied as well. */
   refutesStream?: true;
   slip?: Slip;
+  /** The fixes jump back to where false ones had jumped from, which were believed until now. */
+  leadsBack?: true;
   /** Once the fixes go on, they may have been true after all. */
   mayPass?: true;
 }

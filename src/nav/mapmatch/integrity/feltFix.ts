@@ -1,5 +1,6 @@
-import type { LatLon } from '../../geo/frame';
+import { type LatLon, LocalFrame } from '../../geo/frame';
 import { cos, sin } from '../../geo/portableMath';
+import type { Offset } from './believedJump';
 
 /** What the phone has felt since it began. */
 export interface Felt {
@@ -58,6 +59,14 @@ export function knowsVelocity({ speedMps, courseRad }: Told): boolean {
 export function velocityOf({ speedMps, courseRad }: Told): Velocity {
   if (courseRad === undefined) return { e: 0, n: 0 };
   return { e: speedMps * sin(courseRad), n: speedMps * cos(courseRad) };
+}
+
+/** How far a fix lies from where an earlier one and its own velocity lead. */
+export function besideWay(from: LatLon & { tUs: number }, to: FeltFix): Offset {
+  const [e, n] = new LocalFrame(from).toEnu(to);
+  const moving = velocityOf(to);
+  const gapS = (to.tUs - from.tUs) / 1_000_000;
+  return { e: e - moving.e * gapS, n: n - moving.n * gapS };
 }
 
 export function secondsBetween(from: FeltFix, to: FeltFix): number {

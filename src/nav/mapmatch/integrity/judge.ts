@@ -2,12 +2,13 @@ import { insideUkraine } from '../../geo/border';
 import { haversineM } from '../../geo/geodesy';
 import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
+import { BelievedJump } from './believedJump';
 import { CarriedCar } from './carried';
 import { DEFAULT_INTEGRITY_CONFIG, type IntegrityConfig } from './config';
 import { Distrust } from './distrust';
 import { EchoTest } from './echo';
 import type { Case, IntegrityContext, Objection, Proof } from './evidence';
-import type { FeltFix } from './feltFix';
+import { besideWay, type FeltFix } from './feltFix';
 import { FirstKilometre } from './firstKilometre';
 import { PhoneWord } from './phone/phoneWord';
 import { FixQuality } from './quality';
@@ -34,6 +35,8 @@ export interface IntegrityVerdict {
   detail?: string;
   /** The fixes proved themselves by moving like the car, wherever the dead reckoning thinks it is. */
   verified?: true;
+  /** The fixes jump back to where false ones had jumped from, which were believed until now. */
+  leadsBack?: true;
 }
 
 /**
@@ -45,6 +48,7 @@ export class GnssIntegrity {
   private readonly stream: FixStream;
   private readonly trust: Trust;
   private distrust: Distrust | null = null;
+  private readonly believedJump = new BelievedJump();
   private readonly quality: FixQuality;
 
   // The witnesses
@@ -92,16 +96,23 @@ export class GnssIntegrity {
     return proof ? this.accept(it, proof) : this.refuseStill(it, distrust);
   }
 
-  private comesFromAfar({ seen, known: { hypotheses, latestRoadShare = null } }: Case): Objection | null {
-    const { config, distrust } = this;
+  private comesFromAfar({ seen, felt, known }: Case): Objection | null {
+    const { config, distrust, phone } = this;
+    const { hypotheses, latestRoadShare = null, fromReckoned = null } = known;
     const { last } = this.trust;
     // Which of two streams lied is not said yet, so after its jump the new one may prove itself.
     const goesOn = distrust?.jumped === true && distrust.refusedSegment === seen.segment;
     if (goesOn || !last || !outOfReach(last, seen, config)) return null;
     // A fix right on a sure dead reckoning is no jump: then it was the last trusted one that lied.
     if (isNearSure(hypotheses, seen, config)) return null;
-    this.phone.jumped(last, seen, latestRoadShare);
-    return { verdict: 'jump', detail: jumpDetail(last, seen, config) };
+    const objection: Objection = { verdict: 'jump', detail: jumpDetail(last, seen, config) };
+    const jump = felt ? besideWay(last, felt) : fromReckoned;
+    if (jump && this.believedJump.isUndoneBy(jump)) {
+      phone.forget();
+      return { ...objection, leadsBack: true };
+    }
+    if (felt && jump) phone.jumped({ ...jump, fromUs: last.tUs, atUs: seen.tUs }, latestRoadShare);
+    return objection;
   }
 
   /** A spoofer has led the fixes away since the car drove off. */
@@ -152,7 +163,7 @@ export class GnssIntegrity {
     const { roadShare = null, wholeRoadShare = null } = known;
     const refused = { jumped, roadShare, wholeRoadShare, trustedForM: trust.forM };
     if (!felt || !phone.proves(refused)) return null;
-    phone.proven();
+    phone.forget();
     trust.proven(seen);
     return { detail: `moved like the phone for ${Math.round(phone.provenS)} s`, verified: true };
   }
@@ -168,6 +179,7 @@ export class GnssIntegrity {
 
   private accept({ seen, fix }: Case, proof?: Proof): IntegrityVerdict {
     const { trust, quality, first } = this;
+    this.believedJump.end(proof?.verified === true);
     if (this.distrust) quality.trust();
     this.distrust = null;
     if (proof?.verified) first.end();
@@ -186,8 +198,8 @@ export class GnssIntegrity {
     this.distrust.refused(seen, objection, trust.last?.segment === seen.segment);
     if (objection.refutesStream && trust.refuted(seen.segment)) this.phone.forget();
     this.noteRefused(it);
-    const { verdict, detail } = objection;
-    return { verdict, detail };
+    const { verdict, detail, leadsBack } = objection;
+    return { verdict, detail, leadsBack };
   }
 
   private refuseAsFar(it: Case): IntegrityVerdict {

@@ -1,5 +1,6 @@
 import { cos, hypot, sin } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
+import type { Offset } from '../integrity/believedJump';
 import type { Echo } from '../integrity/echo';
 import type { DrHypothesis, IntegrityContext } from '../integrity/judge';
 import type { RoadBeside } from '../integrity/phone/leftRoad';
@@ -9,6 +10,7 @@ import type { Slip } from './filterCopies';
 import { askMatcher } from './matcher';
 import { SQRT_68 } from './navConfig';
 import type { NavState } from './navState';
+import type { TrackedFilter } from './trackedFilter';
 
 /** The dead reckoning follows the car while readings come, or for a moment after a start from a stored pose. */
 const FOLLOWS_READINGS_US = 10_000_000;
@@ -76,6 +78,7 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
     knownSpeedScale: s.speedScale?.ks,
     hypotheses,
     guess: hypotheses ? null : byFilter(s, place),
+    fromReckoned: s.filter && fromFilter(s.filter, place),
     // The copies of the filter tell when fixes leave the car, and these were never with it.
     slip: integrity.sawJump ? null : askCopies(s, fix, place, offRoads),
     echo: echoOf(s, fix, place, ahead),
@@ -106,11 +109,16 @@ function hypothesesFor(s: NavState, fix: FixPlace): readonly DrHypothesis[] | nu
   return hypotheses.length > 0 ? hypotheses : null;
 }
 
-/** Where the filter had the car at the time of the fix. */
-export function byFilter({ filter }: NavState, { e, n, atUs }: FixPlace): DrHypothesis | null {
+/** How the fix lies to where the filter had the car at its time. */
+export function byFilter({ filter }: NavState, place: FixPlace): DrHypothesis | null {
   if (!filter) return null;
+  const { e, n } = fromFilter(filter, place);
+  return { distanceM: hypot(e, n), sigmaM: filter.ekf.positionSigma };
+}
+
+export function fromFilter(filter: TrackedFilter, { e, n, atUs }: FixPlace): Offset {
   const then = filter.at(atUs);
-  return { distanceM: hypot(e - then.e, n - then.n), sigmaM: filter.ekf.positionSigma };
+  return { e: e - then.e, n: n - then.n };
 }
 
 /** Notes how far the car has come, and compares a distrusted fix with its way. */

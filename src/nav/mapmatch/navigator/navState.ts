@@ -8,7 +8,6 @@ import { OdometryChunker } from '../odometry';
 import { PhoneMotion } from '../phoneMotion';
 import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
-import { BelievedJump } from './believedJump';
 import { FeltVelocity } from './feltVelocity';
 import { DEFAULT_COPIES, FilterCopies } from './filterCopies';
 import { FixLag } from './fixLag';
@@ -113,7 +112,6 @@ export interface NavState {
   readonly integrity: GnssIntegrity;
   /** Tells when the fixes' velocity changes and the phone's does not. */
   readonly unfeltPush: UnfeltPush;
-  readonly believedJump: BelievedJump;
   readonly wake: Wake;
   lastFix: NavFix | null;
   readonly alignment: Alignment;
@@ -210,7 +208,6 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     fixLag: new FixLag(config.gnssLagS),
     integrity: new GnssIntegrity(config.integrity),
     unfeltPush: new UnfeltPush(),
-    believedJump: new BelievedJump(),
     wake: new Wake(),
     lastFix: null,
     alignment: new Alignment(config),

@@ -3,11 +3,12 @@ import type { IntegrityVerdict } from '../integrity/judge';
 import type { SeenFix } from '../integrity/seenFix';
 import { fallBackTo, holdBy, knownPlace } from './carPlace';
 import type { Slip } from './filterCopies';
-import { byFilter, type FixPlace } from './fixEvidence';
+import { byFilter, type FixPlace, fromFilter } from './fixEvidence';
 import { startMapMatch, stopMapMatch } from './mapMatching';
 import { isMatching } from './matcher';
 import type { NavState } from './navState';
 import { ownWay } from './ownWay';
+import type { TrackedFilter } from './trackedFilter';
 
 /** A fix right after a jump tells so well where the car is. */
 const UNDONE_JUMP_SIGMA_M = 10;
@@ -29,7 +30,7 @@ interface FoundOut {
 /** Finds the car again where fixes that were found to lie have led the dead reckoning astray. */
 export function undoLies(s: NavState, place: FixPlace, found: FoundOut): void {
   const { verdict, isKnown, followsCar, slip, firstWay } = found;
-  const undone = beforeJump(s, verdict, place);
+  const undone = s.filter && verdict.leadsBack ? beforeJump(s.filter, place) : null;
   const hasBegun = verdict.verdict === 'shape' && !isKnown;
   const own = hasBegun ? ownWay(s, firstWay, s.integrity.firstDrag) : null;
   const ekf = own?.ekf ?? undone ?? betterCopy(s, verdict, slip);
@@ -38,18 +39,11 @@ export function undoLies(s: NavState, place: FixPlace, found: FoundOut): void {
   else if (hasBegun && !followsCar) s.filter?.ekf.inflatePosition(UNNOTICED_M);
 }
 
-/** The filter, back where it would be without the false fixes that it followed aside; null when it followed none. */
-function beforeJump(
-  { filter, believedJump }: NavState,
-  verdict: IntegrityVerdict,
-  fix: FixPlace,
-): DrEkf | null {
-  if (!filter) return null;
-  const then = filter.at(fix.atUs);
-  const offset = { e: fix.e - then.e, n: fix.n - then.n };
-  if (!believedJump.note(verdict, offset)) return null;
+/** The filter, back where it would be without the false fixes that it followed aside. */
+function beforeJump(filter: TrackedFilter, fix: FixPlace): DrEkf {
+  const { e, n } = fromFilter(filter, fix);
   const ekf = filter.ekf.clone();
-  ekf.relocate(ekf.east + offset.e, ekf.north + offset.n, UNDONE_JUMP_SIGMA_M);
+  ekf.relocate(ekf.east + e, ekf.north + n, UNDONE_JUMP_SIGMA_M);
   return ekf;
 }
 

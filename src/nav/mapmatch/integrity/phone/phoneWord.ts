@@ -1,20 +1,19 @@
-import { haversineM } from '../../../geo/geodesy';
-import { clamp } from '../../../geo/portableMath';
+import { clamp, hypot } from '../../../geo/portableMath';
 import type { IntegrityConfig } from '../config';
 import type { Case, Objection } from '../evidence';
-import { type FeltFix, type Velocity, velocityOf } from '../feltFix';
-import type { SeenFix } from '../seenFix';
+import type { FeltFix } from '../feltFix';
+import { KnownFixes } from './knownFixes';
 import type { RoadBeside } from './leftRoad';
 import { PhoneTrial } from './phoneTrial';
-import { WayBack } from './wayBack';
+import { type Jump, WayBack } from './wayBack';
 
 /** How refused fixes came, and where they lie. */
 interface RefusedStream {
   /** They began out of the car's reach. */
   jumped: boolean;
-  /** Share of them on roads that run their way; null where there is no map. */
+  /** Share of the latest ones on roads that run their way; null where there is no map. */
   roadShare: number | null;
-  /** The same of all of them; null while they are few, too. */
+  /** The same share of all of them; null while they are few, too. */
   wholeRoadShare: number | null;
   /** How far the car had driven with the ones before, as long as it told. */
   trustedForM: number;
@@ -23,24 +22,16 @@ interface RefusedStream {
 /** What the phone says of the fixes in a car that tells nothing: whether they are false, and when refused ones are true after all. */
 export class PhoneWord {
   private readonly trial = new PhoneTrial();
-  /** For how long the fixes that were believed have driven on as the phone did. */
-  private agreedS = 0;
-  /** When the first and the last of them came. */
-  private knownUs = Number.POSITIVE_INFINITY;
-  private lastUs = Number.NEGATIVE_INFINITY;
-  /** When they last turned or stood as it did. */
-  private vouchedUs = Number.POSITIVE_INFINITY;
+  private readonly known: KnownFixes;
+  private readonly wayBack = new WayBack();
   /** The fixes before the latest jump lay no farther aside than a slow drag may have led them. */
   private isNearJump = false;
-  private readonly wayBack = new WayBack();
-  /** As the latest fix tells it. */
-  private moving: Velocity = { e: 0, n: 0 };
-  /** When the first fix was believed. */
-  private firstUs = Number.POSITIVE_INFINITY;
-  /** Share of the ones before that lay on roads; null where there is no map. */
+  /** Share of them that lay on roads; null where there is no map. */
   private leftRoadShare: number | null = null;
 
-  constructor(private readonly config: IntegrityConfig) {}
+  constructor(private readonly config: IntegrityConfig) {
+    this.known = new KnownFixes(config);
+  }
 
   /** How far the car has come, as its fixes tell. */
   get toldM(): number {
@@ -59,13 +50,28 @@ export class PhoneWord {
 
   note(fix: FeltFix, road?: RoadBeside | null): void {
     this.trial.note(fix, road);
-    this.moving = velocityOf(fix);
     this.wayBack.note(fix.tUs, fix.felt.unfelt);
   }
 
   /** Whether the fix begins another stream than the ones before. */
   isLeapTo(fix: FeltFix): boolean {
     return this.trial.isLeapTo(fix);
+  }
+
+  believed(tUs: number): void {
+    this.known.believed(tUs, this.trial);
+  }
+
+  /** Nothing vouches for the fixes that were believed any more. */
+  forget(): void {
+    this.known.forget();
+  }
+
+  /** `leftRoadShare`: the share on roads of the fixes before the jump. */
+  jumped(jump: Jump, leftRoadShare: number | null): void {
+    this.isNearJump = hypot(jump.e, jump.n) <= this.known.ledAsideM(jump.fromUs);
+    this.leftRoadShare = leftRoadShare;
+    this.wayBack.jumped(jump, this.known.firstUs);
   }
 
   /** `trustedForM`: how far the car had driven with fixes that were believed. */
@@ -75,7 +81,8 @@ export class PhoneWord {
     this.trial.agreedS = 0;
     const objection: Objection = { verdict: 'shape', detail: 'the fixes move otherwise than the phone' };
     // Who was led away after a long true way was there until a moment ago.
-    return this.vouches(trustedForM) ? objection : { ...objection, refutesStream: true };
+    const wasTrue = this.known.drivenS(trustedForM) >= this.config.vouchedS;
+    return wasTrue ? objection : { ...objection, refutesStream: true };
   }
 
   /** Whether the fixes move otherwise than the phone, of which such a share lie on roads. */
@@ -85,76 +92,28 @@ export class PhoneWord {
     return this.trial.refutes(this.areOnRoads(roadShare) ? 'on roads' : 'unknown');
   }
 
-  /** Nothing vouches for the fixes that were believed any more. */
-  forget(): void {
-    this.agreedS = 0;
-    this.knownUs = Number.POSITIVE_INFINITY;
-  }
-
-  /** Refused fixes are believed from now on. */
-  proven(): void {
-    this.forget();
-    this.wayBack.proven();
-  }
-
-  believed(tUs: number): void {
-    this.agreedS += this.trial.agreedNowS;
-    if (this.trial.vouches || this.vouchedUs > tUs) this.vouchedUs = tUs;
-    this.firstUs = Math.min(this.firstUs, tUs);
-    this.knownUs = Math.min(this.knownUs, tUs);
-    this.lastUs = tUs;
-  }
-
-  jumped(from: SeenFix, to: SeenFix, leftRoadShare: number | null): void {
-    const { returnedM, returnedMps } = this.config;
-    const slippedM = returnedM + (returnedMps * (from.tUs - this.vouchedUs)) / 1_000_000;
-    this.isNearJump = haversineM(from, to) <= slippedM;
-    this.wayBack.jumped(from, to, { moving: this.moving, sinceUs: this.firstUs });
-    this.leftRoadShare = leftRoadShare;
-  }
-
   /** Whether refused fixes have moved like the phone for long enough. */
-  proves({ jumped, roadShare, wholeRoadShare, trustedForM }: RefusedStream): boolean {
+  proves(refused: RefusedStream): boolean {
     const { agreedS, verifyRoadShare, mostAgreedS, agreedScale } = this.config;
-    if (!this.trial.agrees(this.areOnRoads(roadShare)) || (roadShare !== null && roadShare < verifyRoadShare))
-      return false;
-    const isReturn = !jumped || this.isReturn(roadShare !== null, this.areOnRoads(wholeRoadShare));
-    const longS = agreedScale * Math.max(this.vouchedForS(trustedForM), this.knownForS);
-    return this.trial.agreedS >= (isReturn ? agreedS : clamp(longS, agreedS, mostAgreedS));
+    const { jumped, roadShare, trustedForM } = refused;
+    if (roadShare !== null && roadShare < verifyRoadShare) return false;
+    if (!this.trial.agrees(this.areOnRoads(roadShare))) return false;
+    const longS = clamp(agreedScale * this.known.forS(trustedForM), agreedS, mostAgreedS);
+    return this.trial.agreedS >= (!jumped || this.isReturn(refused) ? agreedS : longS);
   }
 
-  /** Whether phone and car together have vouched long enough for the fixes that were believed. */
-  private vouches(trustedForM: number): boolean {
-    return this.vouchedForS(trustedForM) >= this.config.vouchedS;
+  /** Whether the fixes after the latest jump are the true ones that return. Those keep to the roads, and false ones seldom do. */
+  private isReturn({ roadShare, wholeRoadShare }: RefusedStream): boolean {
+    const { leftRoadShare, mayReturn } = this;
+    // The ones before may have been where there is no road far and wide.
+    if (leftRoadShare === null) return mayReturn || this.areOnRoads(wholeRoadShare);
+    return this.isOffRoads(leftRoadShare) ? mayReturn || roadShare !== null : mayReturn && roadShare !== null;
   }
 
-  /**
-   * Fixes that drive off with a car were right while it stood, too. False ones stand or circle somewhere, and hardly ever drive on like
-   * the phone: they gain nothing by the time.
-   */
-  private get knownForS(): number {
-    const forS = Math.max(0, (this.lastUs - this.knownUs) / 1_000_000);
-    return Math.min(forS, this.config.knownScale * this.agreedS);
-  }
-
-  private vouchedForS(trustedForM: number): number {
-    const { vouchedS, vouchedM } = this.config;
-    return this.agreedS + (vouchedS * trustedForM) / vouchedM;
-  }
-
-  /** The fixes before the latest jump may have been led aside slowly, so that the ones after it are the true ones that return. */
+  /** The ones before may have been led aside slowly. */
   private get mayReturn(): boolean {
     const { word } = this.wayBack;
-    // Who was found out may lead the next ones aside as slowly, and nobody has felt how he began.
-    const mayBeLed = this.knownUs > this.firstUs && this.agreedS < this.config.longAgreedS;
-    return word === 'returned' || (this.isNearJump && (word === 'unknown' || mayBeLed));
-  }
-
-  /** Where there is a map, false fixes have left the roads and true ones return to them. */
-  private isReturn(onRoads: boolean, keepToRoads: boolean): boolean {
-    const { mayReturn, leftRoadShare } = this;
-    if (leftRoadShare === null) return mayReturn || keepToRoads;
-    return this.isOffRoads(leftRoadShare) ? mayReturn || onRoads : mayReturn && onRoads;
+    return word === 'returned' || (this.isNearJump && (word === 'unknown' || this.known.followLies));
   }
 
   private areOnRoads(roadShare: number | null): boolean {

@@ -1,7 +1,6 @@
-import { LocalFrame } from '../../../geo/frame';
 import { hypot } from '../../../geo/portableMath';
+import type { Offset } from '../believedJump';
 import type { Push, UnfeltPushes, Velocity } from '../feltFix';
-import type { SeenFix } from '../seenFix';
 
 /** The phone's errors hardly look like a larger push at the moment of the jump. */
 const LEAST_MPS = 0.5;
@@ -17,27 +16,11 @@ const LONGEST_GAP_US = 2_500_000;
 /** Later nobody will tell any more whether the phone felt a push. */
 const TOLD_AFTER_US = 10_000_000;
 
-/** Two jumps that differ by no more undo each other: the errors of four fixes. */
-const SAME_JUMP_M = 60;
-
-/** Where a jump leads, in metres. */
-export interface Offset {
-  e: number;
-  n: number;
-}
-
-/** What the fixes on either side of a jump tell. */
-interface Drive {
-  /** The car's velocity. */
-  moving: Velocity;
-  /** When the first of them was believed. */
-  sinceUs: number;
-}
-
-interface Jump extends Offset {
+/** Where fixes jump to, from where the ones before led. */
+export interface Jump extends Offset {
+  /** The times of the fixes on both sides. */
+  fromUs: number;
   atUs: number;
-  /** When the fixes before it may have begun to be led away. */
-  sinceUs: number;
 }
 
 /**
@@ -48,30 +31,14 @@ export class WayBack {
   /** What is known of the latest jump. "unknown": the phone could not tell. */
   word: 'waiting' | 'returned' | 'leapt' | 'unknown' = 'unknown';
   private jump: Jump | null = null;
-  /** The leap of those that are believed now. */
-  private believed: Jump | null = null;
+  /** When the fixes before it may have begun to be led away. */
+  private sinceUs = 0;
 
-  jumped(from: SeenFix, to: SeenFix, { moving, sinceUs }: Drive): void {
-    this.jump = null;
-    this.word = 'unknown';
-    const gapUs = to.tUs - from.tUs;
-    if (gapUs > LONGEST_GAP_US) return;
-    const [toE, toN] = new LocalFrame(from).toEnu(to);
-    const e = toE - (moving.e * gapUs) / 1_000_000;
-    const n = toN - (moving.n * gapUs) / 1_000_000;
-    const { believed } = this;
-    // The fixes before that leap and after this one tell of the same drive.
-    if (believed && undoes({ e, n }, believed)) {
-      this.word = 'returned';
-      return;
-    }
-    this.jump = { atUs: to.tUs, e, n, sinceUs: Math.max(sinceUs, to.tUs - LONGEST_DRAG_US) };
-    this.word = 'waiting';
-  }
-
-  /** The fixes after the jump are believed. */
-  proven(): void {
-    this.believed = this.word === 'returned' ? null : this.jump;
+  /** `firstUs`: when the first fix was believed. */
+  jumped(jump: Jump, firstUs: number): void {
+    this.jump = jump;
+    this.sinceUs = Math.max(firstUs, jump.atUs - LONGEST_DRAG_US);
+    this.word = jump.atUs - jump.fromUs > LONGEST_GAP_US ? 'unknown' : 'waiting';
   }
 
   /** Takes the time of each fix and what the phone did not feel by then. */
@@ -80,20 +47,20 @@ export class WayBack {
     if (this.word !== 'waiting' || !jump) return;
     const latest = unfelt?.latest;
     if (latest && latest.tUs >= jump.atUs) {
-      this.word = isLedBack(jump, latest, unfelt.pushes) ? 'returned' : 'leapt';
+      this.word = isLedBack(jump, this.sinceUs, latest, unfelt.pushes) ? 'returned' : 'leapt';
     } else if (!unfelt || tUs - jump.atUs > TOLD_AFTER_US) {
       this.word = 'unknown';
     }
   }
 }
 
-/** Whether a jump leads back to where another one came from. */
-export function undoes(jump: Offset, earlier: Offset): boolean {
-  return hypot(jump.e + earlier.e, jump.n + earlier.n) <= SAME_JUMP_M;
-}
-
 /** `atJump`: what the phone did not feel at that moment. */
-function isLedBack({ e, n, atUs, sinceUs }: Jump, atJump: Velocity, before: readonly Push[]): boolean {
+function isLedBack(
+  { e, n, atUs }: Jump,
+  sinceUs: number,
+  atJump: Velocity,
+  before: readonly Push[],
+): boolean {
   const awayM = hypot(e, n);
   const along = (push: Velocity) => (push.e * e + push.n * n) / awayM;
   const leadsSoFar = (speedMps: number, fromUs: number) =>
