@@ -46,8 +46,11 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   firstEveryM: 25,
   /** Only so long after the car has driven off: what leads the fixes aside more slowly hardly bends its heading. */
   firstForUs: 180_000_000,
-  /** Some cars tell a speed that is too high by this share of it. With a larger one slow drags along the road last longer. */
-  speedometerShare: 0.09,
+  /** Some cars tell a speed that is too high by up to this share of it. */
+  speedometerShare: 0.135,
+  /** By how much shows in the first so many metres, but for such an error: what begins later is a drag. */
+  readsHighAfterM: 250,
+  readsHighError: 0.05,
   /** So many fixes in a row must lie wrong to so many places: one place alone may be the receiver's first guess. */
   strayedFixes: 2,
   strayedMarks: 2,

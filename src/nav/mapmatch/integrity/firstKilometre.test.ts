@@ -6,19 +6,20 @@ import { FirstKilometre } from './firstKilometre';
 const frame = new LocalFrame({ lat: 50.45, lon: 30.52 });
 
 it.each([
-  ['a speedometer that reads high', 0.92, 1, false],
-  ['a drag back along the road', 0.85, 1, true],
-  ['a drag ahead', 1.08, 1, true],
-  ['a car that is known to read high', 0.85, 0.86, false],
+  ['a speedometer that reads 12 % high', 0, 0.89, false, 1],
+  ['a drag back along the road', 0, 0.85, true, 1],
+  ['a drag back that begins after 300 m', 300, 0.88, true, 1],
+  ['a drag ahead', 0, 1.08, true, 1],
+  ['a car that is known to read high', 0, 0.85, false, 0.86],
 ])(
-  'after %s, which leaves the fixes %f of the way driven, finds them false: %s',
-  (_, share, scale, leave) => {
+  'after %s, which from %i m on leaves the fixes %f of the way driven, finds them false: %s',
+  (_, fromM, share, leave, scale) => {
     const first = new FirstKilometre(DEFAULT_INTEGRITY_CONFIG);
     const left = Array.from({ length: 95 }, (_, s) => {
       const drivenM = 10 * s;
       const fix = {
         tUs: s * 1e6,
-        ...frame.toCoordinate(share * drivenM, 0),
+        ...frame.toCoordinate(drivenM - (1 - share) * Math.max(0, drivenM - fromM), 0),
         sigmaM: 1,
         distanceM: drivenM,
         unknownSpeedS: 0,

@@ -25,6 +25,8 @@ export class FirstKilometre {
   private droveOffUs: number | null = null;
   /** Fixes in a row that strayed. */
   private strayed = 0;
+  /** The car's speed reads high by no more than this share; null until the way tells. */
+  private mostHigh: number | null = null;
   // Along the courses of the fixes.
   private last: { distanceM: number; courseRad: number } | null = null;
   private e = 0;
@@ -43,6 +45,7 @@ export class FirstKilometre {
     this.fromM = null;
     this.droveOffUs = null;
     this.strayed = 0;
+    this.mostHigh = null;
     this.last = null;
     this.steadyDrag.restart();
   }
@@ -84,6 +87,15 @@ export class FirstKilometre {
     if (this.isOver(fix, this.fromM) || !fix.track) this.marks = [];
     else if (last?.track?.epoch !== fix.track.epoch) this.marks = [mark];
     else if (fix.distanceM - last.distanceM >= this.config.firstEveryM) this.marks.push(mark);
+    if (this.mostHigh === null && this.marks.length > 0) this.learnMostHigh(this.marks[0].fix, fix);
+  }
+
+  private learnMostHigh(from: SeenFix, to: SeenFix): void {
+    const { readsHighAfterM, readsHighError, speedometerShare } = this.config;
+    const drivenM = trackM(from, to);
+    if (drivenM === null || drivenM < readsHighAfterM) return;
+    const high = Math.max(0, 1 - haversineM(from, to) / drivenM);
+    this.mostHigh = Math.min(speedometerShare, high + readsHighError);
   }
 
   private isOver({ tUs, distanceM }: SeenFix, fromM: number): boolean {
@@ -104,15 +116,15 @@ export class FirstKilometre {
 
   /** Null while the fix and the mark may both be true. */
   private compare({ fix: from, e, n }: Mark, to: SeenFix, speedScale: number): ShapeResult | null {
-    if (!from.track || !to.track || from.track.epoch !== to.track.epoch) return null;
+    const drivenM = trackM(from, to);
+    if (drivenM === null) return null;
     const { shapeScale, shapeSigmas, shapeMarginM, speedometerShare } = this.config;
-    const drivenM = hypot(to.track.e - from.track.e, to.track.n - from.track.n);
     const movedM = haversineM(from, to);
     const toleranceM =
       shapeScale * (to.distanceM - from.distanceM) +
       shapeSigmas * combinedSigma(from.sigmaM, to.sigmaM) +
       shapeMarginM;
-    const readsHigh = movedM < drivenM && drivenM - movedM <= speedometerShare * drivenM;
+    const readsHigh = movedM < drivenM && drivenM - movedM <= (this.mostHigh ?? speedometerShare) * drivenM;
     // A phone that slides in its mount bends the car's track, but not the courses of the fixes.
     const alongM = hypot(this.e - e, this.n - n);
     // The scale may have been taught by false fixes.
@@ -120,4 +132,9 @@ export class FirstKilometre {
     const isTrue = readsHigh || ways.some(wayM => Math.abs(movedM - wayM) <= toleranceM);
     return isTrue ? null : { passed: false, movedM, drivenM, toleranceM };
   }
+}
+
+/** How far the car's own track leads from one fix to another; null where it was broken between them. */
+function trackM({ track: from }: SeenFix, { track: to }: SeenFix): number | null {
+  return from && to && from.epoch === to.epoch ? hypot(to.e - from.e, to.n - from.n) : null;
 }
