@@ -93,9 +93,9 @@ export class BrokenFiles {
     // An update may have come meanwhile.
     if (installedRegion(installed, region) !== record || installed.common !== common) return;
     const isWhole = !isBroken(checked) && checkedCommon === common;
-    if (isWhole && unreadable === undefined) return;
     // The next start need not read all files again.
-    if (isWhole) checked.refused = [...refused, unreadable!];
+    if (isWhole && unreadable !== undefined) checked.refused = [...refused, unreadable];
+    if (JSON.stringify([checked, checkedCommon]) === JSON.stringify([record, common])) return;
     const tiles = packFile(tilesName(region, record));
     if (checked.md5 === BROKEN && md5 !== BROKEN && files.exists(tiles)) {
       // The map reads no file anew that it knows: only so does it see the one that comes in this one's place.
