@@ -73,6 +73,18 @@ it('tells the last of three turns in a row during the second', () => {
   expect([say(80, 2), say(110, 3), say(126, null)]).toEqual(['now 20', 'following 30', '']);
 });
 
+it('tells a turn that a new plan has right after the one just told', () => {
+  const announcer = new Announcer();
+  const say = (planId: number, alongM: number, turns: Maneuver[]) => {
+    const maneuvers = [at('depart', 0), at('left', 100), ...turns, at('arrive', 500)];
+    const thenIndex = turns.length > 0 ? 2 : null;
+    return words(announcer.update(input(maneuvers, alongM, { planId, thenIndex, speedMps: 10 })));
+  };
+  expect(say(1, 50, [])).toBe('now 50');
+  const turns = [at('right', 130)];
+  expect([say(2, 55, turns), say(2, 56, turns)]).toEqual(['replanned, following 75', '']);
+});
+
 it('tells a bend in time to brake for the turn right after it', () => {
   const say = (gapM: number) => {
     const maneuvers = [at('depart', 0), at('keep-right', 1000), at('right', 1000 + gapM), at('arrive', 2000)];

@@ -87,7 +87,7 @@ export class Announcer {
     following: new Set(),
   };
   /** Index of the maneuver that was last told alone as the following one: there is no time to repeat it. */
-  private thirdIndex: number | null = null;
+  private lastAloneIndex: number | null = null;
   private isReplanSaid = false;
   private hasArrived = false;
   private atStop: string | null = null;
@@ -129,7 +129,7 @@ export class Announcer {
       following: this.carriedOver(following, input),
     };
     this.planId = input.planId;
-    this.thirdIndex = null;
+    this.lastAloneIndex = null;
   }
 
   /** The told maneuvers that the new plan keeps, by their new indexes. */
@@ -168,15 +168,19 @@ export class Announcer {
     const thenM = then ? nowDistanceM(then.kind, speedMps, config) - (then.atM - maneuver.atM) : 0;
     const nowM = Math.max(nowDistanceM(maneuver.kind, speedMps, config), thenM);
     if (toNextM <= nowM) {
-      if (said.now.has(nextIndex)) return;
+      const isStop = maneuver.kind === 'stop';
+      if (said.now.has(nextIndex)) {
+        // A new plan may have another turn right after the one that was told.
+        if (!isStop) this.tellFollowing(maneuvers, guidance, due);
+        return;
+      }
       said.now.add(nextIndex);
       said.prepare.add(nextIndex);
-      const isStop = maneuver.kind === 'stop';
       // Two turns in one: a second "turn left" would come after the turn.
       // At a stop the driver soon hears that it is reached, and what follows when the car moves off.
-      const isFresh = nextIndex === this.thirdIndex || toNextM < config.againS * forwardMps;
+      const isFresh = nextIndex === this.lastAloneIndex || toNextM < config.againS * forwardMps;
       if (said.following.has(nextIndex) && (isStop || isFresh)) {
-        if (!isStop) this.tellThird(maneuvers, guidance, due);
+        if (!isStop) this.tellFollowing(maneuvers, guidance, due);
         return;
       }
       const following = isStop ? null : thenIndex;
@@ -192,22 +196,27 @@ export class Announcer {
     }
   }
 
-  /** Of three turns in a row the last has to be told during the second, when there is no time for it afterwards. */
-  private tellThird(
+  /**
+   * Tells the turn after one that the driver already knows of, when there is no time for it afterwards: of three turns in
+   * a row the last has to be told during the second.
+   */
+  private tellFollowing(
     maneuvers: readonly Maneuver[],
     { nextIndex, thenIndex, toNextM }: GuidanceStep,
     due: Announcement[],
   ): void {
-    const third = thenIndex === null ? undefined : maneuvers[thenIndex];
-    if (thenIndex === null || !third || third.kind === 'arrive' || third.kind === 'stop') return;
-    const gapM = third.atM - maneuvers[nextIndex].atM;
-    if (gapM >= this.config.nowMinM) return;
-    this.said.following.add(thenIndex);
-    this.thirdIndex = thenIndex;
+    const { said, config } = this;
+    if (thenIndex === null || said.following.has(thenIndex) || said.now.has(thenIndex)) return;
+    const next = maneuvers[thenIndex];
+    if (!next || next.kind === 'arrive' || next.kind === 'stop') return;
+    const gapM = next.atM - maneuvers[nextIndex].atM;
+    if (gapM >= config.nowMinM) return;
+    said.following.add(thenIndex);
+    this.lastAloneIndex = thenIndex;
     due.push({
       kind: 'maneuver',
       stage: 'following',
-      maneuver: third,
+      maneuver: next,
       distanceM: toNextM + gapM,
       thenManeuver: null,
     });
