@@ -157,48 +157,61 @@ export class Announcer {
     this.passedStop = passedStop;
   }
 
+  /** Tells the next maneuver once ahead, and once as the driver gets there. */
   private tellManeuver({ maneuvers, guidance }: AnnouncerInput, due: Announcement[]): void {
     const { nextIndex, thenIndex, toNextM } = guidance;
     const maneuver = maneuvers[nextIndex];
     if (!maneuver || maneuver.kind === 'depart' || maneuver.kind === 'arrive') return;
-    const { config, said, speedMps } = this;
-    const forwardMps = Math.max(0, speedMps);
+    const { config, speedMps } = this;
     // A turn right after a bend has to be told with it, and in time to brake for the turn.
     const then = thenIndex === null ? undefined : maneuvers[thenIndex];
     const thenM = then ? nowDistanceM(then.kind, speedMps, config) - (then.atM - maneuver.atM) : 0;
     const nowM = Math.max(nowDistanceM(maneuver.kind, speedMps, config), thenM);
-    if (toNextM <= nowM) {
-      const isStop = maneuver.kind === 'stop';
-      if (said.now.has(nextIndex)) {
-        // A new plan may have another turn right after the one that was told.
-        if (!isStop) this.tellFollowing(maneuvers, guidance, due);
-        return;
-      }
-      said.now.add(nextIndex);
-      said.prepare.add(nextIndex);
-      // Two turns in one: a second "turn left" would come after the turn.
-      // At a stop the driver soon hears that it is reached, and what follows when the car moves off.
-      const isFresh = nextIndex === this.lastAloneIndex || toNextM < config.againS * forwardMps;
-      if (said.following.has(nextIndex) && (isStop || isFresh)) {
-        if (!isStop) this.tellFollowing(maneuvers, guidance, due);
-        return;
-      }
-      const following = isStop ? null : thenIndex;
-      if (following !== null) said.following.add(following);
-      const thenManeuver = following === null ? null : (maneuvers[following] ?? null);
-      due.push({ kind: 'maneuver', stage: 'now', maneuver, distanceM: toNextM, thenManeuver });
-    } else if (toNextM <= prepareDistanceM(forwardMps, config) && !said.prepare.has(nextIndex)) {
-      // Counts as told even when there is no time for it: later there would be less.
-      said.prepare.add(nextIndex);
-      if ((toNextM - nowM) / forwardMps < config.minGapS) return;
-      const distanceM = spokenDistanceM(toNextM);
-      due.push({ kind: 'maneuver', stage: 'prepare', maneuver, distanceM, thenManeuver: null });
+    if (toNextM <= nowM) this.tellNow(maneuvers, guidance, due);
+    else this.tellAhead(maneuver, guidance, toNextM - nowM, due);
+  }
+
+  /** `untilNowM`: how far it is until the maneuver has to be told again. */
+  private tellAhead(
+    maneuver: Maneuver,
+    { nextIndex, toNextM }: GuidanceStep,
+    untilNowM: number,
+    due: Announcement[],
+  ): void {
+    const { config, said } = this;
+    const forwardMps = Math.max(0, this.speedMps);
+    if (toNextM > prepareDistanceM(forwardMps, config) || said.prepare.has(nextIndex)) return;
+    // Counts as told even when there is no time for it: later there would be less.
+    said.prepare.add(nextIndex);
+    if (untilNowM / forwardMps < config.minGapS) return;
+    const distanceM = spokenDistanceM(toNextM);
+    due.push({ kind: 'maneuver', stage: 'prepare', maneuver, distanceM, thenManeuver: null });
+  }
+
+  private tellNow(maneuvers: readonly Maneuver[], guidance: GuidanceStep, due: Announcement[]): void {
+    const { nextIndex, thenIndex, toNextM } = guidance;
+    const { config, said } = this;
+    const maneuver = maneuvers[nextIndex];
+    const isStop = maneuver.kind === 'stop';
+    // Two turns in one: a second "turn left" would come after the turn.
+    const isFresh = nextIndex === this.lastAloneIndex || toNextM < config.againS * Math.max(0, this.speedMps);
+    // At a stop the driver soon hears that it is reached, and what follows when the car moves off.
+    const isKnown = said.now.has(nextIndex) || (said.following.has(nextIndex) && (isStop || isFresh));
+    said.now.add(nextIndex);
+    said.prepare.add(nextIndex);
+    if (isKnown) {
+      if (!isStop) this.tellFollowing(maneuvers, guidance, due);
+      return;
     }
+    const following = isStop ? null : thenIndex;
+    if (following !== null) said.following.add(following);
+    const thenManeuver = following === null ? null : (maneuvers[following] ?? null);
+    due.push({ kind: 'maneuver', stage: 'now', maneuver, distanceM: toNextM, thenManeuver });
   }
 
   /**
-   * Tells the turn after one that the driver already knows of, when there is no time for it afterwards: of three turns in
-   * a row the last has to be told during the second.
+   * Tells the turn after one that the driver already knows of, when there is no time for it afterwards: the last of three
+   * turns in a row, or one that a new plan has right after the turn just told.
    */
   private tellFollowing(
     maneuvers: readonly Maneuver[],
