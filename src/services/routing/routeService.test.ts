@@ -619,6 +619,23 @@ describe('the stops of a route', () => {
     expect(plansOf(rig)).toEqual(['new', 'off-route']);
   });
 
+  it('let go of a car that left them and waits elsewhere for the way on', () => {
+    const rig = onTheWay('I', ['G']);
+    rig.drive(path('EFG'));
+    for (const speedMps of [...Array(10).fill(0), 5]) {
+      rig.wait(1);
+      rig.show(at.G, { speedMps });
+    }
+    // The phone slept until the car stood in a side street.
+    rig.wait(30);
+    for (let s = 0; s < 10; s++) {
+      rig.wait(1);
+      rig.show(beside('GC', { share: 0.9 }), { speedMps: 0 });
+    }
+    expect(rig.snapshot!.atStop).toBeUndefined();
+    expect(plansOf(rig)).toEqual(['new', 'off-route']);
+  });
+
   it('can be taken up again after they were passed', () => {
     const rig = onTheWay('Z', ['C']);
     // Past the turning to C, which is 200 m away, and on.

@@ -116,7 +116,8 @@ function offerBack(s: RouteState, stop: RouteStop): NonNullable<RouteSnapshot['p
 export function isHeldAtStop(s: RouteState, position: ShownPosition): boolean {
   const { atStop } = s.snapshot;
   if (!atStop) return false;
-  if (haversineM(position, atStop.stop) <= AT_STOP_M || isStanding(position)) return true;
+  const isParked = isStanding(position) && !atStop.isLeaving;
+  if (haversineM(position, atStop.stop) <= AT_STOP_M || isParked) return true;
   s.deps.note(`route stop left: ${label(atStop.stop)}, off the route`);
   publish(s, { atStop: undefined });
   return false;
