@@ -78,7 +78,7 @@ it('brings the demo region into the browser, which needs no server from then on'
 it('gives up a server that falls silent, so that the next check can run', async () => {
   const page = await openMaps();
   await page.clock.install();
-  const asked = new Promise(resolve => page.route('**/maps/latest.json', resolve));
+  const asked = new Promise(resolve => page.route('**/maps/*/index.json', resolve));
   const load = page.evaluate(async () => [
     await offlineMaps.loadCatalog(),
     offlineMaps.getMapPacks().catalogError,
