@@ -50,7 +50,7 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   speedometerShare: 0.135,
   /** By how much shows in the first so many metres, but for such an error: what begins later is a drag. */
   readsHighAfterM: 250,
-  readsHighError: 0.05,
+  readsHighError: 0.09,
   /** So many fixes in a row must lie wrong to so many places: one place alone may be the receiver's first guess. */
   strayedFixes: 2,
   strayedMarks: 2,
@@ -126,7 +126,7 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   returnedMps: 2,
   /** The time for which a car stood with the ones before counts, up to so many times as long as they drove on like the phone. */
   knownScale: 10,
-  /** Once the fixes before a jump have driven on like the phone for so long, the phone must have felt that those after it return. */
+  /** After some were found out, the next fixes may be led aside as well, until they have driven on like the phone for so long. */
   longAgreedS: 100,
   /** Fixes of which no more lie on roads have left them. */
   offRoadShare: 0.5,
