@@ -84,7 +84,8 @@ describe('route guidance', () => {
     const at = follow(straight, { joined: true });
     at(atM, 0, { afterS: 100 });
     for (let n = 10; n <= drivesToM; n += 10) at(atM, n, { speedMps: 10 });
-    const states = Array.from({ length: 20 }, () => at(atM, 50, { speedMps: 0 }).state);
+    // Satellites let a standing car creep.
+    const states = Array.from({ length: 20 }, () => at(atM, 50, { speedMps: 0.3 }).state);
     expect([states[0], states.at(-1)]).toEqual(['leaving', state]);
   });
 

@@ -67,8 +67,11 @@ export class CarOnLine {
       return { dtS: 0, movedM: 0 };
     }
     const dtS = Math.max(0, (fix.tMs - last.tMs) / 1000);
-    const isMeasured = fix.speedMps !== undefined && dtS <= LONGEST_GAP_S;
-    const movedM = isMeasured ? fix.speedMps! * dtS : haversineM(last, fix);
+    const { speedMps } = fix;
+    const isMeasured = speedMps !== undefined && dtS <= LONGEST_GAP_S;
+    // At a red light satellites let the car creep: that must not add up to a way off its route.
+    const drivenMps = isMeasured && speedMps >= this.settings.standingMps ? speedMps : 0;
+    const movedM = isMeasured ? drivenMps * dtS : haversineM(last, fix);
     this.sinceMatchM += movedM;
     return { dtS, movedM };
   }
