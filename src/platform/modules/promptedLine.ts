@@ -80,11 +80,11 @@ export class PromptedLine {
       after(WORDLESS_MS, () => {
         if (isWordless(exchange.raw)) exchange.finish('ok');
       });
-      return;
+    } else {
+      // After a sleep of the phone it may come before the timer that was due long ago.
+      exchange.finish(rxUs <= exchange.dueUs ? 'ok' : 'timeout');
     }
-    // After a sleep of the phone it may come before the timer that was due long ago.
-    exchange.finish(rxUs <= exchange.dueUs ? 'ok' : 'timeout');
-    if (end < text.length) onText(text.slice(end), rxUs);
+    if (end < text.length) this.receive(text.slice(end));
   }
 
   /** The link is gone; an exchange under way fails. */
