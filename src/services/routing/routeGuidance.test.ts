@@ -85,7 +85,7 @@ describe('route guidance', () => {
     at(atM, 0, { afterS: 100 });
     for (let n = 10; n <= drivesToM; n += 10) at(atM, n, { speedMps: 10 });
     // Satellites let a standing car creep.
-    const states = Array.from({ length: 20 }, () => at(atM, 50, { speedMps: 0.3 }).state);
+    const states = Array.from({ length: 20 }, (_, s) => at(atM, 50, { speedMps: s % 10 ? 0.3 : 1.2 }).state);
     expect([states[0], states.at(-1)]).toEqual(['leaving', state]);
   });
 

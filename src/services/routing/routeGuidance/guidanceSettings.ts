@@ -13,7 +13,7 @@ export const DEFAULT_GUIDANCE = {
   /** In place of `offHoldM`, while the car still has to reach the route for the first time. */
   joinHoldM: 200,
   /** In place of `offHoldM`, while the car stands: whoever pulls over after a missed turn waits for the new way. */
-  waitHoldM: 1,
+  waitHoldM: 5,
   /** A slower car stands. */
   standingMps: 1,
   /** The car is looked for this far behind and ahead of its last place on the route. */
