@@ -140,3 +140,18 @@ test('the monitor gets the adapter only when nothing else wants it', async () =>
     'three',
   ]);
 });
+
+test('the monitor starts only when no answer is still to come', async () => {
+  const { session, sent: log, reply } = await manualTransport();
+  void session.send('010D');
+  await turn();
+  session.setIdleMonitor(loggingMonitor('A', log));
+  for (let silences = 0; silences < 3; silences++) {
+    await reply({ status: 'timeout', raw: '' });
+    await turn();
+  }
+  expect(log).toEqual(['010D', '<empty 500>', '<empty 500>', '<empty 500>']);
+  await reply();
+  await turn();
+  expect(log.at(-1)).toBe('A starts');
+});

@@ -16,6 +16,7 @@ test('skips lines that hold no answer', () => {
   const busMessage = '410 D5 FF 00 00 00 00 00 00';
   const lines = [...trouble, busMessage, '41 0C 0C 80', '7E9 03 41 0D 00', '7E8 03 41 0D 00'];
   const answers = parseMode01(lines, PID_SPEED, 1);
+  expect(answers.map(({ ecu }) => ecu)).toEqual([0x7e9, 0x7e8]);
   expect(respondingEcus([...answers, ...answers])).toEqual([0x7e9, 0x7e8]);
 });
 
