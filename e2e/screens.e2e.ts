@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { started } from './buildPage';
 import { testPage } from './testPage';
 
 const app = testPage('screens');
@@ -38,15 +39,20 @@ it('keeps the screens and the browser’s back key in step, however fast the ste
   expect(await page.evaluate(() => stack.closed)).toEqual(['one', 'two', 'one', 'two', 'three', 'one']);
 });
 
+const seesIn = (page: Page) => (text: string) =>
+  page.getByText(text, { exact: true }).filter({ visible: true }).waitFor();
+
+const stepIn = (page: Page) => (number: number) =>
+  page.evaluate(number => {
+    stack.step(number);
+    // Nobody presses the back key before the step is to be seen.
+    return new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done))));
+  }, number);
+
 it('leads through the steps of a screen with the browser’s back key before it leaves the screen', async () => {
   const page = await app.open();
-  const sees = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true }).waitFor();
-  const step = (number: number) =>
-    page.evaluate(number => {
-      stack.step(number);
-      // Nobody presses the back key before the step is to be seen.
-      return new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done))));
-    }, number);
+  const sees = seesIn(page);
+  const step = stepIn(page);
   await shows(page, 'index', '/');
   await page.evaluate(() => stack.front.push('/one'));
   await shows(page, 'one', '/one');
@@ -79,6 +85,35 @@ it('leads through the steps of a screen with the browser’s back key before it 
   await page.goBack();
   await shows(page, 'index', '/');
   expect(await page.evaluate(() => stack.closed)).toEqual(['two', 'two', 'one', 'two']);
+});
+
+it('leaves a screen with one press of the back key that the browser has loaded anew in the midst of its steps', async () => {
+  const page = await app.open();
+  await page.evaluate(() => stack.front.push('/one'));
+  await shows(page, 'one', '/one');
+  await stepIn(page)(3);
+  await page.goBack();
+  await seesIn(page)('one 2');
+  await page.reload();
+  await started(page);
+  await seesIn(page)('one 0');
+  await page.goBack();
+  await shows(page, 'index', '/');
+});
+
+it('stays on a screen whose step a press of the back key did not end', async () => {
+  const page = await app.open();
+  await page.evaluate(() => stack.front.push('/one'));
+  await shows(page, 'one', '/one');
+  await stepIn(page)(1);
+  for (const stays of [true, true, false]) {
+    await page.evaluate(stays => {
+      stack.stays = stays;
+    }, stays);
+    await page.goBack();
+    await seesIn(page)(stays ? 'one 1' : 'one 0');
+  }
+  await shows(page, 'one', '/one');
 });
 
 it('lets a screen consume the system’s back key, again and again', async () => {

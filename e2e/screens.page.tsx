@@ -25,7 +25,7 @@ function Screen() {
   useClosed(() => stack.closed.push(name));
   useSystemBack(() => stack.stays);
   const [step, setStep] = useState(0);
-  useBackSteps(step, () => setStep(step - 1));
+  useBackSteps(step, () => setStep(stack.stays ? step : step - 1));
   useFocusEvents({
     onFocus() {
       stack.step = setStep;
@@ -42,7 +42,7 @@ declare global {
     closed: string[];
     /** Leads the screen in front to one of its own steps. */
     step(step: number): void;
-    /** The screens consume the system's back key. */
+    /** The back key leads to no other step or screen. */
     stays: boolean;
   };
 }

@@ -187,6 +187,8 @@ let wanted = 0;
 /** The page itself goes back, for which a busy browser may take its time. */
 let isDropping = false;
 const DROP_MS = 5000;
+/** Names the mark and the number of entries in the tab's own storage. */
+const LEFT = 'vurov.backSteps';
 
 function keepBackSteps(count: number): void {
   const missing = count - wanted;
@@ -200,13 +202,18 @@ function addEntries(count: number): void {
   const { state } = history;
   marked = Object(state).id;
   for (let i = 0; i < count; i++) history.pushState(state, '');
-  entries += count;
+  setEntries(entries + count);
 }
 
 function dropEntries(count: number): void {
   isDropping = true;
-  entries -= count;
+  setEntries(entries - count);
   history.go(-count);
+}
+
+function setEntries(count: number): void {
+  entries = count;
+  sessionStorage.setItem(LEFT, JSON.stringify([marked, count]));
 }
 
 const onceDropped: Later = run =>
@@ -215,23 +222,38 @@ const onceDropped: Later = run =>
     run();
   }, DROP_MS);
 
+/** Phones end pages behind other apps and load them anew, at the first step, with the history of all. */
+function dropLeftEntries(): void {
+  const [mark, count] = JSON.parse(sessionStorage.getItem(LEFT) ?? '[]');
+  if (!count || mark !== Object(history.state).id) return;
+  marked = mark;
+  entries = count;
+  wanted = count;
+  keepBackSteps(0);
+}
+
+dropLeftEntries();
+
 /**
  * For a screen that leads through several steps: the browser's back key calls `back` as many times before it leaves the
  * screen.
  */
 export function useBackSteps(count: number, back: () => void): void {
-  const latest = useRef(back);
-  latest.current = back;
   const kept = useIsFocused() ? count : 0;
   const isOn = kept > 0;
+  const latest = useRef({ kept, back });
+  latest.current = { kept, back };
   useEffect(() => {
     if (!isOn) return;
     const stepBack = () => {
       if (isDropping || entries === 0) return;
       const isHere = Object(history.state).id === marked;
-      entries = isHere ? entries - 1 : 0;
+      setEntries(isHere ? entries - 1 : 0);
       wanted = entries;
-      if (isHere) latest.current();
+      if (!isHere) return;
+      latest.current.back();
+      // What that closed may show something else to close, so that there are as many steps as before.
+      nextTurn(() => keepBackSteps(latest.current.kept));
     };
     window.addEventListener('popstate', stepBack);
     return () => {
