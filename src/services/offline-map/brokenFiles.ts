@@ -96,14 +96,25 @@ export class BrokenFiles {
     // The next start need not read all files again.
     if (isWhole && unreadable !== undefined) checked.refused = [...refused, unreadable];
     if (JSON.stringify([checked, checkedCommon]) === JSON.stringify([record, common])) return;
-    const tiles = packFile(tilesName(region, record));
-    if (checked.md5 === BROKEN && md5 !== BROKEN && files.exists(tiles)) {
+    const regions = { ...installed.regions, [region]: checked };
+    const next = { ...installed, common: checkedCommon, regions };
+    const name = tilesName(region, record);
+    if (checked.md5 === BROKEN && md5 !== BROKEN && files.exists(packFile(name))) {
       // The map reads no file anew that it knows: only so does it see the one that comes in this one's place.
       checked.tiles = `${region}.broken.pmtiles`;
-      files.rename(tiles, checked.tiles);
+      this.saveRenamed(next, name, checked.tiles);
+    } else this.packs.saveWhenPossible(next);
+  }
+
+  /** Both or neither: the next start looks for the map where the record says. */
+  private saveRenamed(installed: InstalledMaps, from: string, to: string): void {
+    files.rename(packFile(from), to);
+    try {
+      this.packs.saveInstalled(installed);
+    } catch (error) {
+      files.rename(packFile(to), from);
+      throw error;
     }
-    const regions = { ...installed.regions, [region]: checked };
-    this.packs.saveWhenPossible({ ...installed, common: checkedCommon, regions });
   }
 }
 

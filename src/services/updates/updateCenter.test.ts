@@ -182,6 +182,18 @@ test.each([
   expect(packs.regionNeedsUpdate(packs.getMapPacks().installed, catalog, 'odesa')).toBe(false);
 });
 
+test('a damaged map stays on a full phone, also for the next start', async () => {
+  const kept = await withOldMap();
+  const file = [...kept.files.keys()].find(path => path.endsWith('pmtiles'))!;
+  kept.files.set(file, oneBlock(kept.files.get(file)!));
+  const { files, offlineMaps, keep } = startCenter({ kept });
+  // For another name of the file, but not for the record of maps.
+  files.fake.setFreeBytes(200);
+  await expect(offlineMaps.broken.checkAll()).rejects.toMatchObject({ kind: 'space' });
+  const { maps } = startCenter({ kept: keep() });
+  expect(maps.readActiveStyle(maps.getMapPacks().installed)).not.toBeNull();
+});
+
 test('a file that the app cannot read stays when it is what was installed, and is not looked at again', async () => {
   const kept = await withOldMap();
   const file = '/documents/maps/odesa.graph.bin';
