@@ -58,9 +58,10 @@ export async function receive(
     watch.moved();
     if (answer.status === 416) throw unusable('the server has no such part');
     if (!answer.ok) throw httpError(answer.status);
-    // A network that wants a log-in first answers for every server. Its page must not take the place of what is here.
+    // A network that wants a log-in first answers for every server, and some servers so for every file that is gone. The page
+    // must not take the place of what is here.
     if (size !== Infinity && isWebPage(answer)) {
-      throw new PlatformError('network', `a web page answered: ${url}`);
+      throw new PlatformError('missing', `a web page answered: ${url}`);
     }
     let written = answer.status === 206 && from ? from : 0;
     const total = expectedSize(answer, written);

@@ -200,6 +200,16 @@ describe('a fault', () => {
     expect(app.maps.getMapPacks()).toMatchObject({ downloadError: null, installed: { active: 'odesa' } });
   });
 
+  it('of such a network ends no download that the driver pauses just then', async () => {
+    const app = await withCatalog();
+    app.downloads.fake.serve(smallFile, LOG_IN, { type: 'text/html' });
+    void app.maps.downloadRegion('odesa');
+    app.maps.pauseDownload();
+    await until(() => app.shown()?.phase !== 'downloading');
+    expect(app.shown()).toMatchObject({ phase: 'paused' });
+    expect(app.shown()).not.toHaveProperty('interrupted');
+  });
+
   it('of the connection costs a few seconds as long as more arrives each time', async () => {
     const app = await withCatalog();
     app.downloads.fake.serve(TILES, release.files['odesa.pmtiles'], { cutAfter: 600_000 });
@@ -277,12 +287,15 @@ describe('a map that changes on the server while half of it is here', () => {
     expect(tilesAsked(app)).toEqual([2_000_000, 0]);
   });
 
-  it('comes from the next release when the old one is gone', async () => {
+  it.each([
+    ['the server says so', { status: 404 }],
+    ['the server answers with the start page', { status: 200, type: 'text/html' }],
+  ])('comes from the next release when the old one is gone: %s', async (_, answer) => {
     const app = await withHalf();
-    app.downloads.fake.serve(TILES, '', { status: 404 });
+    app.downloads.fake.serve(TILES, '', answer);
     app.http.fake.reset();
-    await until(() => app.shown()?.serverFails === true);
-    expect(app.shown()?.bytes).toBe(inTiles(2_000_000));
+    await until(() => tilesAsked(app).length > 1 && app.shown()?.phase === 'paused');
+    expect(app.shown()).toMatchObject({ interrupted: true, bytes: inTiles(2_000_000) });
 
     app.publish(await makeRelease(contents('2026-02-02', { odesa: { tiles: LARGE, graph: 'roads' } })));
     await until(() => !app.shown());

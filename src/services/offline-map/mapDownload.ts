@@ -179,7 +179,9 @@ export class MapDownloads {
     const file = job.files[job.index];
     if (isPassing(error, job)) {
       if (this.retries.isFirst) this.report(error, job, file.label);
-      this.tryLater(error, job, pausedByDriver);
+      // A page answered: the file may be gone, or the network wants a log-in first.
+      if (kindOf(error) === 'missing' && !pausedByDriver) void this.findAnotherWay(error, job);
+      else this.tryLater(error, job, pausedByDriver);
       return;
     }
     if (!job.steppedBack) this.report(error, job, file?.label ?? 'verify');
@@ -217,7 +219,8 @@ export class MapDownloads {
     } else if (isFetched(job) && stepBack(job)) {
       if (planned && this.mayGoOn(job)) await this.goOn(job, arrivedBytes(job));
       else this.tryLater(error, job);
-    } else this.discard(error);
+    } else if (planned && isPassing(error, job)) this.tryLater(error, job);
+    else this.discard(error);
   }
 
   /** To be asked after a wait without a run, which would have heard of a pause. */
