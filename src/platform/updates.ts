@@ -1,6 +1,6 @@
 import { Emitter, type Unsubscribe } from './emitter';
 import { httpError, PlatformError } from './errors';
-import { getRecord } from './record';
+import { getInTime } from './httpInTime';
 import { runningBuild } from './runningBuild';
 
 export interface UpdateState {
@@ -79,7 +79,7 @@ export async function registerServiceWorker(): Promise<boolean> {
 }
 
 async function newestId(): Promise<string> {
-  const { status, body } = await getRecord('/build.json', { headers: { 'cache-control': 'no-cache' } });
+  const { status, body } = await getInTime('/build.json', { headers: { 'cache-control': 'no-cache' } });
   if (status !== 200) throw httpError(status);
   try {
     return JSON.parse(body).id;

@@ -1,5 +1,5 @@
 import { get } from '../../platform/http';
-import { getRecord } from '../../platform/record';
+import { getInTime } from '../../platform/httpInTime';
 import { checkCatalog } from './checkCatalog';
 
 /** A file of a release: its name on the server, its size and checksum. */
@@ -56,7 +56,7 @@ export class CatalogFormatError extends Error {
 /** The catalog of the current release. What it says ends up in file names, so it is checked here and trusted afterwards. */
 export async function fetchCatalog(origin: string | null, signal?: AbortSignal): Promise<MapCatalog> {
   if (!origin) throw new Error('No map source in this build (UPDATES_ORIGIN)');
-  const latest = await getRecord(`${origin}/maps/latest.json`, {
+  const latest = await getInTime(`${origin}/maps/latest.json`, {
     signal,
     headers: FRESH,
     maxBytes: MAX_BYTES,

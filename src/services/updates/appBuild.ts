@@ -3,7 +3,7 @@ import { download } from '../../platform/downloads';
 import { httpError, PlatformError } from '../../platform/errors';
 import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
-import { getRecord } from '../../platform/record';
+import { getInTime } from '../../platform/httpInTime';
 import { openLink, startActivity } from '../../platform/screens';
 import { shareFile } from '../../platform/share';
 import { updates } from '../../platform/updates';
@@ -75,7 +75,7 @@ export async function fetchLatestBuild(origin: string | null): Promise<LatestBui
   const isSafe = new URL(origin).protocol === 'https:' || isThisDevice(origin);
   if (!isSafe) throw new Error('Latest build: the server has no https');
   const url = `${origin}/apps/${build.platform}/latest.json`;
-  const { status, body } = await getRecord(url, { headers: { 'cache-control': 'no-cache' } });
+  const { status, body } = await getInTime(url, { headers: { 'cache-control': 'no-cache' } });
   if (status === 404) return null;
   if (status < 200 || status >= 300) throw new Error(`Latest build: ${httpError(status).message}`);
   return toLatestBuild(JSON.parse(body));

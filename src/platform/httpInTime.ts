@@ -4,7 +4,7 @@ import { type GetOptions, get, type HttpAnswer } from './http';
 const ANSWER_MS = 15_000;
 
 /** Asks for a few bytes while somebody waits: a server that has not sent them by then is not there. */
-export async function getRecord(url: string, { signal, ...options }: GetOptions = {}): Promise<HttpAnswer> {
+export async function getInTime(url: string, { signal, ...options }: GetOptions = {}): Promise<HttpAnswer> {
   const limit = new AbortController();
   const giveUp = () => limit.abort();
   const timer = setTimeout(giveUp, ANSWER_MS);
