@@ -1,7 +1,7 @@
 /** Kinds of places by their OpenStreetMap tags, and by the key alone where one word says enough of all others. */
 export const placeKindsUk: Record<string, string> = {
   'aeroway=terminal': 'Термінал',
-  'amenity=arts_centre': 'Центр мистецтв',
+  'amenity=arts_centre': 'Мистецький центр',
   'amenity=atm': 'Банкомат',
   'amenity=bar': 'Бар',
   'amenity=bus_station': 'Автовокзал',
@@ -44,7 +44,7 @@ export const placeKindsUk: Record<string, string> = {
   'leisure=fitness_centre': 'Фітнес-клуб',
   'leisure=fitness_station': 'Спортмайданчик',
   'leisure=garden': 'Сад',
-  'leisure=marina': 'Яхтова стоянка',
+  'leisure=marina': 'Стоянка яхт',
   'leisure=nature_reserve': 'Заповідник',
   'leisure=park': 'Парк',
   'leisure=pitch': 'Спортмайданчик',
@@ -78,7 +78,7 @@ export const placeKindsUk: Record<string, string> = {
   'tourism=attraction': 'Пам’ятка',
   'tourism=camp_site': 'Кемпінг',
   'tourism=gallery': 'Галерея',
-  'tourism=guest_house': 'Гостьовий дім',
+  'tourism=guest_house': 'Гостьовий будинок',
   'tourism=hostel': 'Хостел',
   'tourism=motel': 'Мотель',
   'tourism=museum': 'Музей',
