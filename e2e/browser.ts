@@ -166,6 +166,11 @@ async function prefer(page: Page, acceptLanguage: string): Promise<void> {
   await session.send('Emulation.setUserAgentOverride', { userAgent, acceptLanguage });
 }
 
+/** Waits until the page has been drawn, with everything that sizes bring about: texts that shrink to fit, too. */
+export async function drawn(page: Page): Promise<void> {
+  await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+}
+
 export function temporaryFolder(): string {
   return mkdtempSync(join(tmpdir(), 'vurov-'));
 }

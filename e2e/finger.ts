@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { rest } from './browser';
+import { drawn, rest } from './browser';
 
 /** A point in the window. */
 interface Point {
@@ -24,7 +24,7 @@ export async function fingerOn(page: Page) {
 
   /** What has just changed is to be seen when its frame is over. */
   async function reach() {
-    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+    await drawn(page);
     await rest(page, REACH_MS);
   }
   /** Looks at the element until it can be touched and stands still. A trial click or hover would scroll the page about. */

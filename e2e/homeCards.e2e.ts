@@ -1,12 +1,13 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { PHONE } from './browser';
+import { drawn, PHONE } from './browser';
 import { testPage } from './testPage';
 
 const app = testPage('homeCards', { folders: { '/maps/': 'build/maps' } });
 
 const showScene = async (page: Page, scene: string) => {
   await page.evaluate(name => cardsPage.show(name), scene);
+  await drawn(page);
   // What was shown before leaves, and cards move to their places.
   await page.waitForFunction(() =>
     document.getAnimations().every(({ effect }) => {

@@ -1,7 +1,7 @@
 import type { Map as MapLibreMap } from 'maplibre-gl';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { rest } from './browser';
+import { drawn, rest } from './browser';
 import { fingerOn } from './finger';
 import { testPage } from './testPage';
 
@@ -21,10 +21,6 @@ async function told(name: string): Promise<[name: string, detail: unknown][]> {
   await page.waitForFunction(name => globalThis.stage?.events.some(([told]) => told === name), name);
   return page.evaluate(() => stage.events.splice(0));
 }
-
-/** Waits until the page has been drawn, with everything that sizes bring about. */
-const drawn = () =>
-  page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
 
 /** Red, green, blue and alpha, as the eye sees them. */
 async function colorAt(x: number, y: number): Promise<number[]> {
@@ -259,7 +255,7 @@ it('stays dark at night while the browser has taken the graphics away', async ()
     // A map that moves along with the car is painted by the browser anew.
     await canvas.animate({ transform: ['none', 'translateX(1px)'] }, 100).finished;
   });
-  await drawn();
+  await drawn(page);
   expect(await colorAt(640, 600)).toEqual([0, 0, 0, 255]);
 });
 
@@ -267,7 +263,7 @@ it('keeps its size and its place behind another screen', async () => {
   const before = await page.evaluate(() => stage.map.toMap(0, 0));
   await page.evaluate(() => stage.show({ covered: true }));
   await page.waitForFunction(() => document.querySelector('canvas')!.offsetParent === null);
-  await drawn();
+  await drawn(page);
   await page.evaluate(() => stage.show({ covered: false }));
   const widths = (await told('layout')).map(([, width]) => width);
   expect(new Set(widths)).toEqual(new Set([1280]));
@@ -283,9 +279,9 @@ it('shows where the car has come to behind another screen, though it stands by n
   await page.evaluate(() => stage.show({ camera: { tracking: 'plain', zoom: 16, durationMs: 50 } }));
   await expect.poll(middle).toEqual({ lat: expect.closeTo(2, 6), lon: expect.closeTo(3, 6) });
   await page.evaluate(() => stage.show({ covered: true }));
-  await drawn();
+  await drawn(page);
   await feed(2.01);
-  await drawn();
+  await drawn(page);
   await page.evaluate(() => stage.show({ covered: false }));
   await expect.poll(middle).toEqual({ lat: expect.closeTo(2.01, 6), lon: expect.closeTo(3, 6) });
 });
