@@ -38,7 +38,6 @@ export class VehicleLinkCore {
   private readonly discovery: Discovery;
   private readonly feed: LinkFeed;
   private readonly line = new Line();
-  private readonly engine: EngineStateMachine;
   private readonly memory: LinkMemory;
   private readonly devices: DeviceList;
   private readonly speed: SpeedSource;
@@ -60,7 +59,6 @@ export class VehicleLinkCore {
     this.clock = clock;
     this.discovery = discovery;
     this.feed = feed;
-    this.engine = engine;
     this.memory = memory;
     this.devices = devices;
     this.speed = speed;
