@@ -1,8 +1,8 @@
 import type { LatLon } from '../../nav/geo/frame';
 import { LocalNavigatorHost } from '../../nav/mapmatch/host/localHost';
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
+import type { RouteAhead } from '../../nav/speed/roadAhead';
 import type { PermissionAnswer } from '../../platform/permissions';
-import type { RouteRoads } from '../routing/routePlan';
 import type { ManualPosition, StoredPose } from './calibrationStore';
 import { RouteCue } from './puck/routeCue';
 import { onEngine, onGnss, onImu, onSpeed, onWheels, setEngine } from './service/arrivals';
@@ -150,7 +150,7 @@ export class NavigatorService {
   }
 
   /** The roads of the active route. */
-  setRouteRoads(roads: RouteRoads | null): void {
+  setRouteRoads(roads: RouteAhead | null): void {
     this.s.roadside?.setRoute(roads);
   }
 

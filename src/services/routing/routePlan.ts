@@ -35,13 +35,6 @@ export interface RoutePlan {
   stops?: PlanStop[];
 }
 
-/** The legs of the active plan, for those who look ahead along the roads. */
-export interface RouteRoads {
-  /** Key of the road graph that the edge ids belong to. */
-  key: string;
-  legs: PlanLeg[];
-}
-
 export type RouteFailure = 'no-road-at-destination' | 'no-road-at-start' | 'no-route' | 'too-far';
 
 /** The work of a search so far. */
