@@ -6,9 +6,9 @@ import { CanAutoIds, type CanAutoIdsStatus, idsAfterBufferFull } from './canAuto
 import { type CarBus, carBusOf } from './carBus';
 import type { CarReports } from './carReports';
 import { CanDiscovery, type CanDiscoveryStatus } from './discovery/canDiscovery';
-import { isFoundKey } from './discovery/foundSpeed';
 import { CanProbation, type CanProbationStatus } from './probation/canProbation';
 import { type CanProfile, navigationIds } from './profiles/carProfile';
+import { isFoundKey } from './profiles/foundSpeed';
 import { CanSpeedFeed } from './speed/canSpeedFeed';
 import { CanWheelOrder } from './wheelOrder/canWheelOrder';
 

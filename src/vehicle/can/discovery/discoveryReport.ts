@@ -1,7 +1,7 @@
 import { hex } from '../../hex';
 import { percent, type ReportAttributes, whole } from '../carReports';
+import { type FoundSpeed, fieldKeys } from '../profiles/foundSpeed';
 import type { WheelOrderVerdict } from '../wheelOrder/wheelOrderFinder';
-import { type FoundSpeed, fieldKeys } from './foundSpeed';
 
 /** What the search for a car's speed message came to. */
 export interface DiscoveryReport {

@@ -1,8 +1,8 @@
 import type { CanFrame, CanWindow } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
-import { LatePollGuard } from '../probation/latePollGuard';
+import { LatePollGuard } from '../latePollGuard';
+import type { FoundSpeed } from '../profiles/foundSpeed';
 import { FrameRetimer } from '../speed/frameRetimer';
-import type { FoundSpeed } from './foundSpeed';
 import { SpeedFieldFinder } from './speedFieldFinder';
 
 const SILENCE_US = 3_000_000;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { wheelSpeeds } from '../../../devtools/emulator/mazdaFrames';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
-import { fieldKeys } from './foundSpeed';
+import { fieldKeys } from '../profiles/foundSpeed';
 import { SpeedFieldFinder } from './speedFieldFinder';
 
 interface Message {

@@ -1,4 +1,4 @@
-import { type FieldLayout, type FoundSpeed, readField, type SpeedField } from './foundSpeed';
+import { type FieldLayout, type FoundSpeed, readField, type SpeedField } from '../profiles/foundSpeed';
 
 export const DISCOVERY = {
   /** Below this the whole km/h of OBD are too coarse. */

@@ -1,7 +1,7 @@
 import { isFlag, isListOf, isNumber, isRecord, isRecordOf, orNull } from '../../../platform/records';
 import type { CanSurvey } from '../../monitor/collector';
 import { type IdBits, type IdSlice, inSlice } from '../../monitor/idSlice';
-import { type FoundSpeed, isFoundSpeed } from './foundSpeed';
+import { type FoundSpeed, isFoundSpeed } from '../profiles/foundSpeed';
 
 /** What is remembered of a car whose speed message has to be found. */
 export interface DiscoveryRecord {

@@ -4,10 +4,10 @@ import type { CanFrame, CanWindow } from '../../monitor/frames';
 import type { SpeedSample } from '../../obd/samples';
 import type { CarBus } from '../carBus';
 import { type CarReports, reportOnce } from '../carReports';
-import { speedKey } from '../discovery/foundSpeed';
+import { LatePollGuard } from '../latePollGuard';
 import type { CanProfile } from '../profiles/carProfile';
+import { speedKey } from '../profiles/foundSpeed';
 import type { CanSpeedSample } from '../speed/canSpeedAverager';
-import { LatePollGuard } from './latePollGuard';
 import { type ProbationReport, probationReportAttributes } from './probationReport';
 import { BRIEF_PROBATION, type ProbationVerdict, SpeedProbation } from './speedProbation';
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { wheelSpeeds } from '../../../devtools/emulator/mazdaFrames';
 import type { ImuSample } from '../../../nav/mapmatch/imu';
 import { Emitter } from '../../../platform/emitter';
-import { type FoundSpeed, foundSpeed } from '../discovery/foundSpeed';
+import { type FoundSpeed, foundSpeed } from '../profiles/foundSpeed';
 import { fakeBus } from '../testing/fakeBus';
 import { CanWheelOrder } from './canWheelOrder';
 import type { WheelOrderVerdict } from './wheelOrderFinder';

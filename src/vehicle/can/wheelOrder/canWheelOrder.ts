@@ -4,6 +4,7 @@ import { getNamed, isListOf, isNumber, isRecordOf, isText } from '../../../platf
 import { hex } from '../../hex';
 import type { CanFrame } from '../../monitor/frames';
 import type { CarBus } from '../carBus';
+import type { FourWheels } from '../profiles/carProfile';
 import {
   type FoundSpeed,
   fieldKeys,
@@ -11,8 +12,7 @@ import {
   foundKey,
   speedKey,
   wheelOrder,
-} from '../discovery/foundSpeed';
-import type { FourWheels } from '../profiles/carProfile';
+} from '../profiles/foundSpeed';
 import { CanSpeedAverager } from '../speed/canSpeedAverager';
 import { FrameRetimer } from '../speed/frameRetimer';
 import { WheelOrderFinder, type WheelOrderSums, type WheelOrderVerdict } from './wheelOrderFinder';

@@ -1,4 +1,4 @@
-import { MOVING_KPH, type SpeedSample } from '../../obd/samples';
+import { MOVING_KPH, type SpeedSample } from '../obd/samples';
 
 const LATE_US = 2_000_000;
 /** A longer silence is a lost link or a pause, not a poll that listening held up. */

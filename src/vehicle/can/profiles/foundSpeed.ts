@@ -1,5 +1,5 @@
 import { isListOf, isNumber, isRecordOf, isText } from '../../../platform/records';
-import type { CanProfile, FourWheels, WheelReader } from '../profiles/carProfile';
+import type { CanProfile, FourWheels, WheelReader } from './carProfile';
 
 /** A field of up to 16 bits within two neighbouring bytes of a frame. */
 export interface FieldLayout {
