@@ -37,12 +37,10 @@ export interface MatcherTimes {
   startTimes: number[];
 }
 
-/** What can be read of a navigator, wherever it runs. */
-export type NavigatorView = Pick<
+/** What a navigator tells of itself in plain values. */
+export type NavigatorFacts = Pick<
   Navigator,
   | 'mode'
-  | 'estimate'
-  | 'trustAt'
   | 'lastTrustedFixUs'
   | 'distanceSinceTrustedM'
   | 'params'
@@ -53,8 +51,13 @@ export type NavigatorView = Pick<
   | 'parkedPose'
   | 'restsOnStoredPose'
   | 'drivePose'
-  | 'mapMatchParticles'
-> & { readonly mapMatcher: MatcherTimes | null };
+>;
+
+/** What can be read of a navigator, wherever it runs. */
+export type NavigatorView = NavigatorFacts &
+  Pick<Navigator, 'estimate' | 'trustAt' | 'mapMatchParticles'> & {
+    readonly mapMatcher: MatcherTimes | null;
+  };
 
 /** `index` is the fix's place among the inputs; `trusted` says that satellites may be believed at this moment. */
 export type OnFix = (index: number, outcome: FixOutcome, trusted: boolean) => void;

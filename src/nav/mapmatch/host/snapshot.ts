@@ -1,24 +1,10 @@
 import type { Navigator } from '../navigator';
-import type { MatcherTimes, NavigatorView } from './navigatorHost';
+import type { MatcherTimes, NavigatorFacts, NavigatorView } from './navigatorHost';
 
 const MAX_PARTICLES = 200;
 
 /** Everything that is read of a navigator, at one moment. */
-export interface NavigatorSnapshot
-  extends Pick<
-    Navigator,
-    | 'mode'
-    | 'lastTrustedFixUs'
-    | 'distanceSinceTrustedM'
-    | 'params'
-    | 'gnssLagS'
-    | 'gnssLagEstimate'
-    | 'stats'
-    | 'initialization'
-    | 'parkedPose'
-    | 'restsOnStoredPose'
-    | 'drivePose'
-  > {
+export interface NavigatorSnapshot extends NavigatorFacts {
   estimate: ReturnType<Navigator['estimate']>;
   trust: ReturnType<Navigator['trustAt']>;
   /** Only when somebody looks at them. */
@@ -45,70 +31,22 @@ export function snapshotOf(nav: Navigator, tUs: number, withParticles: boolean):
   return snapshot;
 }
 
-/** The latest snapshot of a navigator in another runtime, read like the navigator itself. */
-export class SnapshotView implements NavigatorView {
-  constructor(
-    public snapshot: NavigatorSnapshot,
-    readonly mapMatcher: MatcherTimes,
-    private readonly askForParticles: () => void,
-  ) {}
-
-  get mode() {
-    return this.snapshot.mode;
-  }
-
-  estimate() {
-    return this.snapshot.estimate;
-  }
-
-  /** The trust when the snapshot was taken, whatever time is asked for. */
-  trustAt() {
-    return this.snapshot.trust;
-  }
-
-  get lastTrustedFixUs() {
-    return this.snapshot.lastTrustedFixUs;
-  }
-
-  get distanceSinceTrustedM() {
-    return this.snapshot.distanceSinceTrustedM;
-  }
-
-  get params() {
-    return this.snapshot.params;
-  }
-
-  get gnssLagS() {
-    return this.snapshot.gnssLagS;
-  }
-
-  get gnssLagEstimate() {
-    return this.snapshot.gnssLagEstimate;
-  }
-
-  get stats() {
-    return this.snapshot.stats;
-  }
-
-  get initialization() {
-    return this.snapshot.initialization;
-  }
-
-  get parkedPose() {
-    return this.snapshot.parkedPose;
-  }
-
-  get restsOnStoredPose() {
-    return this.snapshot.restsOnStoredPose;
-  }
-
-  get drivePose() {
-    return this.snapshot.drivePose;
-  }
-
-  /** Empty at first: asking is what makes the next snapshots carry them. */
-  mapMatchParticles(most: number) {
-    this.askForParticles();
-    return this.snapshot.particles?.slice(0, most) ?? [];
-  }
+/** A navigator in another runtime, read like the navigator itself. */
+export function viewOf(
+  { estimate, trust, particles = [], ...facts }: NavigatorSnapshot,
+  mapMatcher: MatcherTimes,
+  askForParticles: () => void,
+): NavigatorView {
+  return {
+    ...facts,
+    mapMatcher,
+    estimate: () => estimate,
+    // That of the snapshot's moment, whatever time is asked for.
+    trustAt: () => trust,
+    // Empty at first: asking is what makes the next snapshots carry them.
+    mapMatchParticles(most) {
+      askForParticles();
+      return particles.slice(0, most);
+    },
+  };
 }

@@ -15,7 +15,7 @@ import type {
 } from './navigatorHost';
 import { packInputs } from './packedInputs';
 import type { NavigatorLink, NavReply, NavRequest } from './protocol';
-import { SnapshotView, snapshotOf } from './snapshot';
+import { type NavigatorSnapshot, snapshotOf, viewOf } from './snapshot';
 
 /** Particles travel for this long after somebody looked at them. */
 const PARTICLES_FOR_MS = 2000;
@@ -27,7 +27,7 @@ type WithoutId<T> = T extends unknown ? Omit<T, 'id'> : never;
  * answers that an older one gave late must not speak for the newer one.
  */
 export class WorkerNavigatorHost implements NavigatorHost {
-  private view: SnapshotView | null = null;
+  private view: NavigatorView | null = null;
   private navId = 0;
   private nextId = 1;
   private readonly waiting = new Map<number, (reply: NavReply) => void>();
@@ -62,9 +62,7 @@ export class WorkerNavigatorHost implements NavigatorHost {
     const fresh = new Navigator(config);
     fresh.setWheelYaw(this.wheelYawOn);
     fresh.setEngine(engine);
-    this.view = new SnapshotView(snapshotOf(fresh, Number.NEGATIVE_INFINITY, false), this.times, () => {
-      this.particlesUntilMs = this.options.nowMs() + PARTICLES_FOR_MS;
-    });
+    this.show(snapshotOf(fresh, Number.NEGATIVE_INFINITY, false));
   }
 
   drop(): void {
@@ -132,6 +130,12 @@ export class WorkerNavigatorHost implements NavigatorHost {
     });
   }
 
+  private show(snapshot: NavigatorSnapshot): void {
+    this.view = viewOf(snapshot, this.times, () => {
+      this.particlesUntilMs = this.options.nowMs() + PARTICLES_FOR_MS;
+    });
+  }
+
   /** `current` tells whether the navigator that answered is still the one in use. */
   private request(
     message: WithoutId<NavRequest>,
@@ -147,7 +151,7 @@ export class WorkerNavigatorHost implements NavigatorHost {
     this.wheels = reply.wheels;
     this.times.updateTimes.push(...reply.updateTimes);
     this.times.startTimes.push(...reply.startTimes);
-    if (this.view && reply.navId === this.navId && reply.snapshot) this.view.snapshot = reply.snapshot;
+    if (this.view && reply.navId === this.navId && reply.snapshot) this.show(reply.snapshot);
     const onReply = this.waiting.get(reply.id);
     this.waiting.delete(reply.id);
     onReply?.(reply);
