@@ -1,6 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import type { ShownPosition } from '../../position/shownPosition';
-import { RouteGuidance } from '../routeGuidance';
 import type { GuidanceFix } from '../routeGuidance/guidanceSettings';
 import type { RoutePlan } from '../routePlan';
 import type { GuidanceStep } from '../routeSnapshot';
@@ -14,12 +13,13 @@ import {
 } from '../search/alternativeSearch';
 import { isInTime } from '../search/lateTurns';
 import type { RouteStart } from '../search/routeSearch';
-import { joinPlans, legStart, tripManeuvers } from '../search/tripSearch';
+import { joinPlans, legStart } from '../search/tripSearch';
 import { isReliable, isStanding, startFrom } from './carPosition';
 import { refreshAlong } from './placesAhead';
+import { type PlannedRoute, plannedRoute } from './plannedRoute';
 import { logPlan } from './routeRows';
 import { restRoads } from './routerRoads';
-import { drivenM, leadBy, nextPlanId, type PlannedRoute, publish, type RouteState } from './routeState';
+import { drivenM, leadBy, nextPlanId, publish, type RouteState } from './routeState';
 import { km, minutes, signedMinutes } from './routeTexts';
 import { runSlice } from './searchSlices';
 
@@ -171,15 +171,7 @@ function alternativeRoute(
 ): PlannedRoute {
   const legs = [...route!.legs.slice(firstLeg, leg), plan, ...route!.legs.slice(leg + 1)];
   const points = route!.points.slice(firstLeg);
-  const whole = joinPlans(legs, points);
-  const maneuvers = tripManeuvers(roads!.graph, legs, whole);
-  return {
-    plan: whole,
-    legs,
-    points,
-    maneuvers,
-    guidance: new RouteGuidance(whole, maneuvers, {}, { joined }),
-  };
+  return plannedRoute(roads!.graph, { plan: joinPlans(legs, points), legs, points }, joined);
 }
 
 function settle(s: RouteState, { planId, startedAt, work }: AlternativesRun): void {

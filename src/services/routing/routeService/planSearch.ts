@@ -1,21 +1,19 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import type { ShownPosition } from '../../position/shownPosition';
-import { RouteGuidance } from '../routeGuidance';
 import type { SearchStats } from '../routePlan';
 import type { PlanReason, RouteFailureWord } from '../routeSnapshot';
 import { congestionAt } from '../search/routeCosts';
-import { MAX_STOPS, type TripPoint, type TripResult, TripSearch, tripManeuvers } from '../search/tripSearch';
+import { MAX_STOPS, type TripPoint, type TripResult, TripSearch } from '../search/tripSearch';
 import { startFrom } from './carPosition';
+import { type PlannedRoute, plannedRoute } from './plannedRoute';
 import { NO_WORK, type PlanWork } from './routeRows';
-import type { PlannedRoute, RouteState } from './routeState';
+import type { RouteState } from './routeState';
 import { runSlice } from './searchSlices';
 
 /** A search that is to keep to the roads of the route so far takes them for so much quicker. */
 const KEPT_ROAD_FACTOR = 0.6;
 /** A route that keeps to the roads so far is taken while it is at most this much slower than the fastest one. */
 const KEPT_ROADS_S = 30;
-
-type FoundTrip = Extract<TripResult, { status: 'done' }>;
 
 /** What is planned, from where, and why. */
 export interface PlanRequest {
@@ -138,7 +136,9 @@ function searchOn(s: RouteState, run: PlanRun): Found | Failed | null {
   const work: PlanWork = { ...sum(fastest.stats, kept?.result?.stats), ...effort };
   work.fellBackAt = trip.stats.fellBackAt;
   if (kept) work.keptRoads = { won: keepsRoads, savedS };
-  return { route: plannedRoute(s, run, trip), keepsRoads, work };
+  const { plan, legs } = trip;
+  const route = plannedRoute(s.roads!.graph, { plan, legs, points }, isJoined(s, run.reason));
+  return { route, keepsRoads, work };
 }
 
 function searchTrip(s: RouteState, trip: TripRun): void {
@@ -154,9 +154,7 @@ function sum(a: SearchStats, b: SearchStats = NO_WORK): SearchStats {
   return { states: a.states + b.states, tilesRead: a.tilesRead + b.tilesRead, ms: a.ms + b.ms };
 }
 
-function plannedRoute(s: RouteState, { reason, points }: PlanRun, { plan, legs }: FoundTrip): PlannedRoute {
-  const maneuvers = tripManeuvers(s.roads!.graph, legs, plan);
-  const wasOn = s.route?.guidance.step?.state === 'on';
-  const joined = reason === 'stops' ? wasOn : reason !== 'new';
-  return { plan, legs, points, maneuvers, guidance: new RouteGuidance(plan, maneuvers, {}, { joined }) };
+/** Whether the car counts as already on a plan that is made for this reason. */
+function isJoined({ route }: RouteState, reason: PlanReason): boolean {
+  return reason === 'stops' ? route?.guidance.step?.state === 'on' : reason !== 'new';
 }

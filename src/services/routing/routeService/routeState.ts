@@ -1,9 +1,6 @@
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
 import type { ShownPosition } from '../../position/shownPosition';
-import type { Maneuver } from '../maneuver';
-import type { RouteGuidance } from '../routeGuidance';
 import type { RouteLine } from '../routeLine';
-import type { RoutePlan } from '../routePlan';
 import {
   DESTINATION_KEY,
   type GuidanceStep,
@@ -13,6 +10,7 @@ import {
 } from '../routeSnapshot';
 import type { TripPoint } from '../search/tripSearch';
 import { LastStand } from './lastStand';
+import type { PlannedRoute } from './plannedRoute';
 import { PlanOrigin } from './planOrigin';
 import { ReplanPace } from './replanPace';
 import type { RouterGraph, RouteServiceDeps } from './routeServiceDeps';
@@ -25,17 +23,6 @@ export type JobKey = 'back' | 'along' | 'estimates';
 export interface RouterMemory {
   lastPlanId: number;
   lastStopNumber: number;
-}
-
-/** A plan with all that is needed to follow it. */
-export interface PlannedRoute {
-  plan: RoutePlan;
-  /** One plan for each leg of the trip. */
-  legs: RoutePlan[];
-  /** Where each leg ends: the stops and the destination. */
-  points: TripPoint[];
-  maneuvers: Maneuver[];
-  guidance: RouteGuidance;
 }
 
 /** Roads that a change of the stops should not take from the driver. */
