@@ -6,9 +6,7 @@ import { DEFAULT_GUIDANCE, type GuidanceFix, type GuidanceSettings } from './rou
 import { OnRouteJudge } from './routeGuidance/onRouteJudge';
 import type { PlanStop, RoutePlan } from './routePlan';
 import type { GuidanceStep } from './routeSnapshot';
-import { elapsedS } from './search/tripSearch';
-
-export { DEFAULT_GUIDANCE } from './routeGuidance/guidanceSettings';
+import { elapsedS } from './search/tripPlan';
 
 /**
  * Follows the car along one plan. It tells what it sees; what to do about it is for others to decide.

@@ -4,7 +4,7 @@ import type { Box } from '../../nav/search/stops';
 import type { RoadSide } from './maneuver';
 import { MeasuredLine } from './measuredLine';
 import type { RoutePlan } from './routePlan';
-import { sideOf } from './search/tripSearch';
+import { sideOf } from './search/tripPlan';
 
 const CELL_M = 500;
 

@@ -24,8 +24,6 @@ import {
 import type { NewRouteStop, RouteDestination, RouteSnapshot } from './routeSnapshot';
 import { MAX_STOPS } from './search/tripSearch';
 
-export { ROUTER_CACHE_TILES } from './routeService/routerRoads';
-
 /**
  * The one route of the app: plans it, follows the car along it and plans anew when the car has left it. It outlives
  * a restart of the app.

@@ -12,8 +12,8 @@ import {
   sharedM,
 } from '../search/alternativeSearch';
 import { isInTime } from '../search/lateTurns';
-import type { RouteStart } from '../search/routeSearch';
-import { joinPlans, legStart } from '../search/tripSearch';
+import type { RouteStart } from '../search/snapping';
+import { joinPlans, legStart } from '../search/tripPlan';
 import { isReliable, isStanding, startFrom } from './carPosition';
 import { refreshAlong } from './placesAhead';
 import { type PlannedRoute, plannedRoute } from './plannedRoute';

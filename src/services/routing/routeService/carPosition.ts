@@ -1,6 +1,6 @@
 import { isApproximate } from '../../position/possibleSpeed';
 import type { ShownPosition } from '../../position/shownPosition';
-import type { RouteStart } from '../search/routeSearch';
+import type { RouteStart } from '../search/snapping';
 
 const STANDING_MPS = 1;
 

@@ -2,7 +2,7 @@ import type { Maneuver } from '../maneuver';
 import { RouteGuidance } from '../routeGuidance';
 import type { RoutePlan } from '../routePlan';
 import type { RouteGraph } from '../search/routeGraph';
-import { type TripPoint, tripManeuvers } from '../search/tripSearch';
+import { type TripPoint, tripManeuvers } from '../search/tripPlan';
 
 /** A plan with all that is needed to follow it. */
 export interface PlannedRoute {

@@ -8,7 +8,7 @@ import {
   type RouteSnapshot,
   type RouteStop,
 } from '../routeSnapshot';
-import type { TripPoint } from '../search/tripSearch';
+import type { TripPoint } from '../search/tripPlan';
 import { LastStand } from './lastStand';
 import type { PlannedRoute } from './plannedRoute';
 import { PlanOrigin } from './planOrigin';

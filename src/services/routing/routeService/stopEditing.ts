@@ -1,6 +1,7 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import { DESTINATION_KEY, type NewRouteStop, type RouteDestination, type RouteStop } from '../routeSnapshot';
-import { insertionIndex, MAX_STOPS } from '../search/tripSearch';
+import { insertionIndex } from '../search/tripPlan';
+import { MAX_STOPS } from '../search/tripSearch';
 import { plan } from './following';
 import { cancelJob } from './jobs';
 import { lineOf } from './routerRoads';

@@ -1,15 +1,10 @@
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { PlanLeg, RoutePlan } from '../routePlan';
-import {
-  FALLBACK_WEIGHT,
-  legCoordinates,
-  legLengthM,
-  type RouteGraph,
-  RouteSearch,
-  type RouteSearchOptions,
-  type RouteStart,
-} from './routeSearch';
+import { legCoordinates, legLengthM } from './planLegs';
+import type { RouteGraph } from './routeGraph';
+import { FALLBACK_WEIGHT, RouteSearch, type RouteSearchOptions } from './routeSearch';
+import type { RouteStart } from './snapping';
 
 /** When another route is worth showing beside the main one. */
 export const DEFAULT_ALTERNATIVE_RULES = {

@@ -1,6 +1,8 @@
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
 import type { RoutePlan } from '../routePlan';
-import { type RouteGraph, RouteSearch, type RouteSearchOptions, type RouteStart } from './routeSearch';
+import type { RouteGraph } from './routeGraph';
+import { RouteSearch, type RouteSearchOptions } from './routeSearch';
+import type { RouteStart } from './snapping';
 import { elapsedS } from './tripPlan';
 
 /** How far before and after the place a detour leaves and rejoins the route. */

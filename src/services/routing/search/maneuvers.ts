@@ -8,8 +8,6 @@ import type { PlanLeg, RoutePlan } from '../routePlan';
 import { legCoordinates, legLengthM } from './planLegs';
 import type { RouteEdge, RouteGraph } from './routeGraph';
 
-export { MANEUVER_KINDS } from '../maneuver';
-
 /** Turns below this are slight, those above `SHARP_RAD` sharp. */
 const PLAIN_RAD = rad(45);
 const SHARP_RAD = rad(135);

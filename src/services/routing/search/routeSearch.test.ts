@@ -7,7 +7,8 @@ import { Rng } from '../../../nav/mapmatch/particles/rng';
 import type { RoutePlan } from '../routePlan';
 import { turnsAtCutEnd } from './planLegs';
 import { DEFAULT_ROUTE_COSTS, edgeSeconds, entrySeconds, onPriorityRoad, passSeconds } from './routeCosts';
-import { planRoute, type RouteGraph, RouteSearch, type RouteSearchOptions } from './routeSearch';
+import type { RouteGraph } from './routeGraph';
+import { planRoute, RouteSearch, type RouteSearchOptions } from './routeSearch';
 import { MinHeap } from './stateTable';
 import { drawnRoads } from './testing/drawnRoads';
 

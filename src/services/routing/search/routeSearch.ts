@@ -16,10 +16,6 @@ import { type LookAhead, lookAheadOn, type RouteEdge, type RouteGraph } from './
 import { destinationEnds, type RoadEnd, type RouteStart, startEnds, turnaroundSeconds } from './snapping';
 import { KeyIndex, MinHeap, StateTable } from './stateTable';
 
-export { legCoordinates, legLengthM } from './planLegs';
-export type { RouteGraph } from './routeGraph';
-export type { RouteStart } from './snapping';
-
 // Taken once, since bundlers read an import through a getter.
 const { edgeSeconds, entrySeconds, onPriorityRoad, passSeconds } = routeCosts;
 const { noThrough } = EdgeFlag;

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import type { RoutePlan } from '../routePlan';
 import { drawnRoads } from './testing/drawnRoads';
-import { elapsedS, insertionIndex, planTrip, TripSearch, tripManeuvers } from './tripSearch';
+import { elapsedS, insertionIndex, tripManeuvers } from './tripPlan';
+import { planTrip, TripSearch } from './tripSearch';
 
 const town = drawnRoads(`
     A-----B-----C-----D

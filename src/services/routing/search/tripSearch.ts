@@ -1,18 +1,9 @@
 import type { LocalFrame } from '../../../nav/geo/frame';
 import type { RouteFailure, RoutePlan, SearchStats } from '../routePlan';
-import { type RouteGraph, RouteSearch, type RouteSearchOptions, type RouteStart } from './routeSearch';
+import type { RouteGraph } from './routeGraph';
+import { RouteSearch, type RouteSearchOptions } from './routeSearch';
+import type { RouteStart } from './snapping';
 import { joinPlans, legStart, type TripPoint } from './tripPlan';
-
-export {
-  elapsedS,
-  insertionIndex,
-  joinPlans,
-  legStart,
-  SIDE_MIN_M,
-  sideOf,
-  type TripPoint,
-  tripManeuvers,
-} from './tripPlan';
 
 /** So many stops are kept besides the destination; the search itself plans any number. */
 export const MAX_STOPS = 5;

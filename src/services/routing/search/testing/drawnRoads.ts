@@ -3,7 +3,8 @@ import { type LatLon, LocalFrame } from '../../../../nav/geo/frame';
 import { memorySource } from '../../../../nav/mapmatch/graph/byteSource';
 import { TiledRoadGraph } from '../../../../nav/mapmatch/graph/roadGraph';
 import type { RoutePlan } from '../../routePlan';
-import { planRoute, type RouteSearchOptions, type RouteStart } from '../routeSearch';
+import { planRoute, type RouteSearchOptions } from '../routeSearch';
+import type { RouteStart } from '../snapping';
 
 /** Roads drawn as text, to plan routes on. Places are named "A", a junction, or "AB", the middle of a road. */
 export function drawnRoads(picture: string, options: DrawnOptions = {}) {
