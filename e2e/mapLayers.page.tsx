@@ -21,7 +21,7 @@ import { useColorScheme } from '../src/platform/display';
 import { MapCamera, type MapCameraHandle, MapView, type MapViewHandle } from '../src/platform/map';
 import { activeSearchIndex, useMapPacks } from '../src/services/offline-map/offlineMaps';
 
-import type { MapMatchOverlay } from '../src/services/position/navigatorService';
+import type { MapMatchOverlay } from '../src/services/position/service/mapMatchOverlay';
 import type { ShownPosition } from '../src/services/position/shownPosition';
 import type { RouteSnapshot } from '../src/services/routing/routeSnapshot';
 import { Colors } from '../src/theme/palette';

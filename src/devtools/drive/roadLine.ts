@@ -1,8 +1,9 @@
 import { rad, wrapAngle } from '../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../nav/geo/frame';
+import { geometryLength, type TileEdge } from '../../nav/mapmatch/graph/edge';
 import { EdgeFlag, Oneway } from '../../nav/mapmatch/graph/graphFormat';
 import type { NearestPoint, RoadExit } from '../../nav/mapmatch/graph/graphRecords';
-import { geometryLength, type TiledRoadGraph, type TileEdge } from '../../nav/mapmatch/graph/roadGraph';
+import type { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
 
 /** A place on a road, and the way it is driven there. */
 export interface RoadSpot {

@@ -22,7 +22,8 @@ import type {
 import { gnssLagS, type NavState, newNavState, restsOnStoredPose, sinceTrustedM } from './navigator/navState';
 import type { NavRoadGraph } from './navigator/roads';
 import { onImu, onSpeed } from './navigator/sensorInputs';
-import type { MapMatchConfig, ParticleFilter } from './particleFilter';
+import type { ParticleFilter } from './particleFilter';
+import type { MapMatchConfig } from './particles/mapMatchConfig';
 
 /**
  * The position engine: the dot without satellites.

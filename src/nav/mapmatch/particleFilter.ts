@@ -1,10 +1,11 @@
 import type { RoadGraph } from './graph/graphRecords';
 import type { OdometryChunk, OdometryTotals } from './odometry';
 import { type FilterPrior, type StartOptions, startAnywhere, startAround } from './particles/cloudStarts';
+import type { FilterOutput } from './particles/filterOutput';
 import { type Circle, type FilterState, newState } from './particles/filterState';
 import { takeLostTurn } from './particles/lostTurn';
 import { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/mapMatchConfig';
-import { currentOutput, type FilterOutput, type RoadWeight } from './particles/output';
+import { currentOutput, type RoadWeight } from './particles/output';
 import { propagate } from './particles/particleMotion';
 import { alignToRoad } from './particles/placing';
 import * as queries from './particles/queries';
@@ -13,10 +14,6 @@ import { forgetOthers } from './particles/unsettled';
 import { type FilterFix, weighByFix, weighByRoad } from './particles/weighing';
 import { offRoadWeight } from './particles/weights';
 import { updateWorkingSet } from './particles/workingSet';
-
-export type { FilterPrior } from './particles/cloudStarts';
-export { DEFAULT_MAP_MATCH, type MapMatchConfig } from './particles/mapMatchConfig';
-export type { MapMatchCluster, MapMatchOutput, MapMatchState, RoadWeight } from './particles/output';
 
 /**
  * The map matcher: a cloud of weighted guesses where the car is and which way it faces, most of them bound to

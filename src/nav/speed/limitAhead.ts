@@ -1,5 +1,5 @@
+import type { TileEdge } from '../mapmatch/graph/edge';
 import { EdgeFlag } from '../mapmatch/graph/graphFormat';
-import type { TileEdge } from '../mapmatch/graph/roadGraph';
 import { edgeLimit, slowingM } from './edgeLimit';
 import {
   type DirectedEdge,

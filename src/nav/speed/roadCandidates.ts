@@ -1,9 +1,9 @@
 import { angleBetween, rad } from '../geo/angle';
 import type { LatLon } from '../geo/frame';
 import { clamp, exp, square } from '../geo/portableMath';
+import type { TileEdge } from '../mapmatch/graph/edge';
 import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/graphFormat';
 import type { NearestPoint } from '../mapmatch/graph/graphRecords';
-import type { TileEdge } from '../mapmatch/graph/roadGraph';
 import type { TrustState } from '../mapmatch/integrity/judge';
 import type { RoadsNear } from './roadReader';
 

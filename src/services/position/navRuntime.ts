@@ -3,7 +3,7 @@ import { WorkerNavigatorHost } from '../../nav/mapmatch/host/workerHost';
 import { nowMs } from '../../platform/clock';
 import { type GraphBytesReader, graphBytes } from '../../platform/modules/graphBytes';
 import { startRuntime } from '../../platform/workerRuntime';
-import type { NavigatorServiceDeps } from './navigatorService';
+import type { NavigatorServiceDeps } from './service/deps';
 
 /**
  * The main runtime's reader of road-graph files. Null when this device has none: then no second runtime can read

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { FixOutcome } from '../../nav/mapmatch/navigator/navRecords';
-import type { MapMatchCluster, MapMatchState } from '../../nav/mapmatch/particleFilter';
+import type { MapMatchState } from '../../nav/mapmatch/particles/filterOutput';
+import type { MapMatchCluster } from '../../nav/mapmatch/particles/output';
 import { NavigatorNotes } from './navigatorNotes';
 
 test('the log hears of changes, not of every fix and every position', () => {

@@ -1,5 +1,6 @@
 import type { FixOutcome, NavigatorStats } from '../../nav/mapmatch/navigator/navRecords';
-import type { MapMatchOutput, MapMatchState } from '../../nav/mapmatch/particleFilter';
+import type { MapMatchState } from '../../nav/mapmatch/particles/filterOutput';
+import type { MapMatchOutput } from '../../nav/mapmatch/particles/output';
 
 /** Tells the trip log how the navigator fares: one line for each change, not for each fix. */
 export class NavigatorNotes {

@@ -28,8 +28,6 @@ import { carOf, isAtRest, newPositionState, type PositionState } from './service
 import { saveDrivePose } from './service/storedPoses';
 import type { AdvanceEvent, ShownPosition } from './shownPosition';
 
-export type { MapMatchOverlay, NavigatorServiceDeps };
-
 const TICK_MS = 500;
 /** Every two seconds is enough for a car that waits: it would count as silent after three. */
 const RESTING_TICKS = 4;

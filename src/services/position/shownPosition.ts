@@ -1,6 +1,6 @@
 import type { LatLon } from '../../nav/geo/frame';
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
-import type { MapMatchState } from '../../nav/mapmatch/particles/output';
+import type { MapMatchState } from '../../nav/mapmatch/particles/filterOutput';
 import type { CameraAhead, SpeedLimit } from '../../nav/speed/speedAhead';
 
 /** A fix as it came, whatever the navigator made of it. */

@@ -1,8 +1,8 @@
 import { wrapAngle } from '../../../nav/geo/angle';
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
+import { closestPoint, endHeading, startHeading } from '../../../nav/mapmatch/graph/edge';
 import { Oneway, type RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import type { EdgeEnd, NearestPoint, RoadExit, RoadGraph } from '../../../nav/mapmatch/graph/graphRecords';
-import { closestPoint, endHeading, startHeading } from '../../../nav/mapmatch/graph/roadGraph';
 import type { RouteEdge, RouteGraph, RouteNode } from '../../../services/routing/search/routeGraph';
 
 /** A road as drawn. It meets others in the points that they share. */

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { hypothesisFeatures, NOTHING, pointFeatures } from '../../../config/mapFeatures';
-import type { MapMatchOverlay } from '../../../services/position/navigatorService';
+import type { MapMatchOverlay } from '../../../services/position/service/mapMatchOverlay';
 import type { ShownPosition } from '../../../services/position/shownPosition';
 import type { Palette } from '../../../theme/palette';
 import { dotLabel } from './GhostLayers';

@@ -5,7 +5,8 @@ import { deg } from '../../geo/angle';
 import { LocalFrame } from '../../geo/frame';
 import { Rng } from '../particles/rng';
 import { memorySource } from './byteSource';
-import { closestPoint, endHeading, geometryLength, startHeading, TiledRoadGraph } from './roadGraph';
+import { closestPoint, endHeading, geometryLength, startHeading } from './edge';
+import { TiledRoadGraph } from './roadGraph';
 
 const KYIV = { lat: 50.45, lon: 30.52 };
 

@@ -8,9 +8,6 @@ import { JunctionReader } from './junctionReader';
 import { Tile, type TileNode } from './tile';
 import { TileCache } from './tileCache';
 
-export { closestPoint, endHeading, geometryLength, startHeading, TileEdge } from './edge';
-export { tileXY } from './graphFormat';
-
 const DEFAULT_CACHE_TILES = 128;
 
 /**

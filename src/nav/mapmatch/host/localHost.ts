@@ -3,7 +3,7 @@ import type { EngineState, NavFix, WheelSample } from '../inputs';
 import { Navigator } from '../navigator';
 import type { NavConfig } from '../navigator/navConfig';
 import type { DriverPosition, FixOutcome, NavPose } from '../navigator/navRecords';
-import type { MapMatchConfig } from '../particleFilter';
+import type { MapMatchConfig } from '../particles/mapMatchConfig';
 import { WheelYawSource } from '../wheelYaw';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
 import { errorText } from './errorText';

@@ -5,7 +5,7 @@ import type { Navigator } from '../navigator';
 import type { NavConfig } from '../navigator/navConfig';
 import type { DriverPosition, FixOutcome, NavPose } from '../navigator/navRecords';
 import type { NavRoadGraph } from '../navigator/roads';
-import type { MapMatchConfig } from '../particleFilter';
+import type { MapMatchConfig } from '../particles/mapMatchConfig';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
 
 /** One input of a feed. */

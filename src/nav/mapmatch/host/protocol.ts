@@ -1,7 +1,7 @@
 import type { EngineState, WheelSample } from '../inputs';
 import type { NavConfig } from '../navigator/navConfig';
 import type { DriverPosition, FixOutcome, NavPose } from '../navigator/navRecords';
-import type { MapMatchConfig } from '../particleFilter';
+import type { MapMatchConfig } from '../particles/mapMatchConfig';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
 import type { MatcherTimes, RoadGraphFile } from './navigatorHost';
 import type { PackedInputs } from './packedInputs';

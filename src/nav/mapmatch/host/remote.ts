@@ -1,6 +1,6 @@
 import { LocalFrame } from '../../geo/frame';
 import { TiledRoadGraph } from '../graph/roadGraph';
-import type { MapMatchConfig } from '../particleFilter';
+import type { MapMatchConfig } from '../particles/mapMatchConfig';
 import { errorText } from './errorText';
 import { type ByteReader, fileByteSource } from './fileSource';
 import { LocalNavigatorHost } from './localHost';

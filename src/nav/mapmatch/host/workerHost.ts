@@ -2,7 +2,7 @@ import type { EngineState, WheelSample } from '../inputs';
 import { Navigator } from '../navigator';
 import type { NavConfig } from '../navigator/navConfig';
 import type { DriverPosition, NavPose } from '../navigator/navRecords';
-import type { MapMatchConfig } from '../particleFilter';
+import type { MapMatchConfig } from '../particles/mapMatchConfig';
 import type { WheelYawCalibration } from '../wheelYawCalibrator';
 import type {
   MatcherTimes,

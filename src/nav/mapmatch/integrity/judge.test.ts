@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { LocalFrame } from '../../geo/frame';
 import type { NavFix } from '../inputs';
-import { GnssIntegrity, type IntegrityVerdict, type KnownPlace } from './judge';
+import { GnssIntegrity, type IntegrityVerdict } from './judge';
 import { isSatelliteFix } from './satellite';
+import type { KnownPlace } from './seenFix';
 
 const frame = new LocalFrame({ lat: 50.45, lon: 30.52 });
 

@@ -21,9 +21,6 @@ import { FixStream } from './stream';
 import { distance, seconds } from './texts';
 import { Trust } from './trust';
 
-export type { DrHypothesis } from './reckoning';
-export type { IntegrityContext, KnownPlace };
-
 export type TrustState = 'TRUSTED' | 'UNTRUSTED' | 'REACQUIRING' | 'NO_FIX';
 
 export type VerdictWord = Objection['verdict'] | 'ok' | 'far' | 'reacquiring' | 'untrusted';

@@ -1,6 +1,6 @@
 import type { LatLon, LocalFrame } from '../../geo/frame';
 import type { DrEkf } from '../ekf';
-import type { KnownPlace } from '../integrity/judge';
+import type { KnownPlace } from '../integrity/seenFix';
 import type { Anchor } from './anchor';
 import type { NavState } from './navState';
 import { TrackedFilter } from './trackedFilter';

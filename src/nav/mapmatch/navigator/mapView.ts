@@ -1,7 +1,8 @@
 import { rad } from '../../geo/angle';
 import type { LocalFrame } from '../../geo/frame';
-import type { MapMatchCluster, MapMatchOutput, ParticleFilter } from '../particleFilter';
+import type { ParticleFilter } from '../particleFilter';
 import type { FilterOutput, PlacedCluster } from '../particles/filterOutput';
+import type { MapMatchCluster, MapMatchOutput } from '../particles/output';
 
 const ROAD_SEARCH = { radiusM: 80, toleranceRad: rad(60) };
 /** The dot stays on its road while that lies no more than this farther than the nearest one. */

@@ -1,6 +1,6 @@
 import type { LatLon } from '../../geo/frame';
 import type { VerdictWord } from '../integrity/judge';
-import type { MapMatchOutput } from '../particleFilter';
+import type { MapMatchOutput } from '../particles/output';
 
 /** "none" knows nothing, "anchored" a place without a heading, "dr" carries position and heading on. */
 export type NavMode = 'none' | 'anchored' | 'dr';

@@ -1,6 +1,7 @@
 import type { LocalFrame } from '../../geo/frame';
 import type { RoadGraph } from '../graph/graphRecords';
-import { type MapMatchConfig, ParticleFilter } from '../particleFilter';
+import { ParticleFilter } from '../particleFilter';
+import type { MapMatchConfig } from '../particles/mapMatchConfig';
 
 /** A road graph that follows the navigator's frame. */
 export interface NavRoadGraph extends RoadGraph {

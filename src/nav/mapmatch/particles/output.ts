@@ -5,8 +5,6 @@ import { reachM } from './reach';
 import { unsettledM } from './unsettled';
 import { offRoadWeight } from './weights';
 
-export type { FilterOutput, MapMatchState } from './filterOutput';
-
 /** A cluster as the navigator publishes it: in degrees, perhaps with the point of a road to draw the car on. */
 export interface MapMatchCluster extends Omit<PlacedCluster, 'e' | 'n'> {
   lat: number;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { DrEstimate } from '../../../nav/mapmatch/navigator/navRecords';
-import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
+import type { MapMatchCluster } from '../../../nav/mapmatch/particles/output';
 import { Rng } from '../../../nav/mapmatch/particles/rng';
 import { ahead, metresFrom, movedBy } from './localMetres';
 import { type DrawnDot, puckHypothesis } from './puckHypothesis';

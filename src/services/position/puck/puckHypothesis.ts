@@ -1,7 +1,8 @@
 import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import type { NavigatorEstimate } from '../../../nav/mapmatch/navigator/navRecords';
-import type { MapMatchCluster, MapMatchState } from '../../../nav/mapmatch/particleFilter';
+import type { MapMatchState } from '../../../nav/mapmatch/particles/filterOutput';
+import type { MapMatchCluster } from '../../../nav/mapmatch/particles/output';
 import { ahead, metresFrom, movedBy } from './localMetres';
 import { puckTuning } from './puckTuning';
 import type { RouteCue } from './routeCue';

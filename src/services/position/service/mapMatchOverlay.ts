@@ -1,4 +1,4 @@
-import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
+import type { MapMatchCluster } from '../../../nav/mapmatch/particles/output';
 import type { ShownPosition } from '../shownPosition';
 import type { PositionState } from './state';
 

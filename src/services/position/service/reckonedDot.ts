@@ -2,7 +2,7 @@ import { angleBetween, rad } from '../../../nav/geo/angle';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavigatorView } from '../../../nav/mapmatch/host/navigatorHost';
 import type { NavigatorEstimate } from '../../../nav/mapmatch/navigator/navRecords';
-import type { MapMatchCluster } from '../../../nav/mapmatch/particleFilter';
+import type { MapMatchCluster } from '../../../nav/mapmatch/particles/output';
 import { type Puck, puckAccuracyM, puckHypothesis } from '../puck/puckHypothesis';
 import { steadyDot } from '../puck/steadyDot';
 import type { PlainDot } from '../shownPosition';

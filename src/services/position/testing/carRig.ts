@@ -10,7 +10,8 @@ import { type LinkSnapshot, unnamedCar } from '../../../vehicle/link/linkSnapsho
 import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch, MotionRow, Vector3 } from '../../../vehicle/sensors/sensorRecords';
 import { CalibrationStore } from '../calibrationStore';
-import { NavigatorService, type NavigatorServiceDeps } from '../navigatorService';
+import { NavigatorService } from '../navigatorService';
+import type { NavigatorServiceDeps } from '../service/deps';
 import type { ShownPosition } from '../shownPosition';
 
 export const VIN = 'JM1BL1SF5A1234567';

@@ -1,7 +1,7 @@
 import { CENTRE, openTown, TOWN } from '../../../nav/mapmatch/host/testing/sampleDrive';
 import { type DriveOptions, routeThrough, simulateDrive } from '../../../nav/mapmatch/sim/drive';
 import type { SharedRoadGraph } from '../../offline-map/roadGraphFile';
-import type { NavigatorServiceDeps } from '../navigatorService';
+import type { NavigatorServiceDeps } from '../service/deps';
 import { type CarRig, createCarRig } from './carRig';
 
 /** A drive through the town's junctions. */

@@ -14,8 +14,9 @@ import {
 } from '../../../nav/mapmatch/sim/drive';
 import type { GnssFix, SensorCaptureEvents } from '../../../platform/modules/sensorCaptureTypes';
 import { CalibrationStore } from '../calibrationStore';
-import { NavigatorService, type NavigatorServiceDeps } from '../navigatorService';
+import { NavigatorService } from '../navigatorService';
 import { PuckFeeder } from '../puck/puckFeeder';
+import type { NavigatorServiceDeps } from '../service/deps';
 
 const SLICE_MS = 100;
 const GARAGE_S = 300;

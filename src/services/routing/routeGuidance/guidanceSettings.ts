@@ -1,6 +1,6 @@
 import { rad } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
-import type { MapMatchState } from '../../../nav/mapmatch/particles/output';
+import type { MapMatchState } from '../../../nav/mapmatch/particles/filterOutput';
 
 export const DEFAULT_GUIDANCE = {
   /** Within this distance of the route the car is never off it. */

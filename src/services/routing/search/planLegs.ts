@@ -1,6 +1,6 @@
 import type { LatLon } from '../../../nav/geo/frame';
+import { geometryLength } from '../../../nav/mapmatch/graph/edge';
 import { EdgeFlag, NodeFlag } from '../../../nav/mapmatch/graph/graphFormat';
-import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import type { PlanLeg, RoutePlan } from '../routePlan';
 import type { AvoidFactors } from './avoidFactors';
 import { edgeSeconds, entrySeconds, type RouteCosts } from './routeCosts';

@@ -1,9 +1,9 @@
 import { rad } from '../../../nav/geo/angle';
 import { DEGREE_M, type LatLon, type LocalFrame } from '../../../nav/geo/frame';
 import { cos } from '../../../nav/geo/portableMath';
+import { geometryLength } from '../../../nav/mapmatch/graph/edge';
 import { EdgeFlag, NodeFlag, Oneway, RoadClass } from '../../../nav/mapmatch/graph/graphFormat';
 import type { WayOn } from '../../../nav/mapmatch/graph/junction';
-import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import type { Steps } from '../../../nav/search/steps';
 import { nowMs } from '../../../platform/clock';
 import type { PlanLeg, RouteFailure, RoutePlan, SearchStats } from '../routePlan';

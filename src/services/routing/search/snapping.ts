@@ -1,8 +1,8 @@
 import { angleBetween } from '../../../nav/geo/angle';
 import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
+import { geometryLength } from '../../../nav/mapmatch/graph/edge';
 import { EdgeFlag } from '../../../nav/mapmatch/graph/graphFormat';
 import type { NearestPoint } from '../../../nav/mapmatch/graph/graphRecords';
-import { geometryLength } from '../../../nav/mapmatch/graph/roadGraph';
 import type { RouteCosts } from './routeCosts';
 import type { RouteEdge, RouteGraph } from './routeGraph';
 
