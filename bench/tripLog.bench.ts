@@ -1,5 +1,6 @@
 /** What recording costs while driving, and what packing all trips does to guidance and voice. */
 import type { NavEstimateRow } from '../src/triplog/rows';
+import { NAV_ESTIMATE } from '../src/triplog/ulog/ulogRecords';
 import { TripLogWriter } from '../src/triplog/ulog/writer';
 import { crc32 } from '../src/triplog/zip';
 import type { MotionRow } from '../src/vehicle/sensors/sensorRecords';
@@ -68,7 +69,7 @@ function recordMinute(): { ms: number; bytes: number } {
     const startUs = second * 1e6;
     each(PER_SECOND.motion, startUs, timestampUs => writer.imuMotion({ ...motion, timestampUs }));
     each(PER_SECOND.can, startUs, timestampUs => writer.canFrame({ timestampUs, id: 0x215, data }));
-    each(PER_SECOND.nav, startUs, timestampUs => writer.navEstimate({ ...estimate, timestampUs }));
+    each(PER_SECOND.nav, startUs, timestampUs => writer.write(NAV_ESTIMATE, { ...estimate, timestampUs }));
     writer.tick(startUs + 1e6, startUs);
   }
   writer.close();

@@ -4,7 +4,7 @@ import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
 import type { Write } from './preroll';
 import { LOG_TAGS, type LogTag, TRIP_EVENTS } from './ulog/codes';
 import type { LogLevel } from './ulog/container';
-import type { ObdPollRow } from './ulog/ulogRecords';
+import { CAN_WINDOW, OBD_PID, type ObdPollRow } from './ulog/ulogRecords';
 
 /** What was said on the link, as a line of the log. */
 export interface LinkLine {
@@ -37,7 +37,7 @@ export function recordLink(link: LinkStreams, { record, keep }: LinkLog): (() =>
       if (!pollPid || status !== 'ok') keep(line);
       if (pollPid !== undefined) {
         const row = pollRow(exchange, pollPid);
-        record(rxUs, writer => writer.obd(row));
+        record(rxUs, writer => writer.write(OBD_PID, row));
       }
       if (pollPid === undefined || status !== 'ok') log(line);
     }),
@@ -54,7 +54,7 @@ export function recordLink(link: LinkStreams, { record, keep }: LinkLog): (() =>
         for (const { rxUs, id, data } of frames) writer.canFrame({ timestampUs: Math.round(rxUs), id, data });
       }),
     ),
-    link.onCanWindow(window => record(window.startUs, writer => writer.canWindow(window))),
+    link.onCanWindow(window => record(window.startUs, writer => writer.write(CAN_WINDOW, window))),
   ];
 }
 

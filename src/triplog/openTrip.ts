@@ -5,7 +5,7 @@ import type { Preroll } from './preroll';
 import type { EndReason, StartReason } from './tripDetector';
 import { TripWay } from './tripWay';
 import { END_REASON_CODES, ENGINE_STATE_CODES, LINK_STATE_CODES, TRIP_EVENTS } from './ulog/codes';
-import type { LinkStatsRow } from './ulog/ulogRecords';
+import { LINK_STATS, type LinkStatsRow } from './ulog/ulogRecords';
 import { type TripLogSink, TripLogWriter } from './ulog/writer';
 
 /** What is told of the trip being recorded. */
@@ -70,7 +70,7 @@ export class OpenTrip {
   }
 
   tick(nowUs: number, wallMs: number, link: LinkSnapshot): Promise<void> | undefined {
-    this.writer.linkStats(linkStatsRow(link, nowUs));
+    this.writer.write(LINK_STATS, linkStatsRow(link, nowUs));
     const written = this.writer.tick(nowUs, wallMs * 1000);
     this.tell(nowUs);
     return written;

@@ -13,21 +13,12 @@ import { CutOffTrips } from './cutOffTrips';
 import { LinkHistory, type LinkStreams, recordLink } from './linkLog';
 import { type CurrentTrip, OpenTrip } from './openTrip';
 import { Preroll, type Write } from './preroll';
-import type {
-  AppStatsRow,
-  MapMatchRow,
-  NavEstimateRow,
-  RouteManeuverRow,
-  RoutePointRow,
-  RouteProgressRow,
-  RouteRow,
-  RouteStopRow,
-} from './rows';
 import { type EndReason, type StartReason, TripDetector, type TripState } from './tripDetector';
 import { fileStamp, roomLeft, type TripFiles, tripFileName, tripId } from './tripFiles';
 import { TripIndex, type TripSummary } from './tripIndex';
 import { detectorConfig, loadTripSettings, SETTINGS_KEY, type TripSettings } from './tripSettings';
 import { ENGINE_STATE_CODES, LOG_TAGS, TRIP_EVENTS } from './ulog/codes';
+import * as records from './ulog/ulogRecords';
 
 export interface RecorderDeps {
   link: LinkStreams & Pick<VehicleLinkCore, 'getSnapshot' | 'subscribe' | 'onSpeed' | 'onEngineState'>;
@@ -137,6 +128,16 @@ export class TripRecorder {
     this.measureRoom();
   }
 
+  // Each takes the rows of one kind. They stand alone: whoever has such rows gets the function.
+  readonly navEstimate = this.rowsOf(records.NAV_ESTIMATE);
+  readonly navMapMatch = this.rowsOf(records.NAV_MAPMATCH);
+  readonly navRoute = this.rowsOf(records.NAV_ROUTE);
+  readonly navRoutePoint = this.rowsOf(records.NAV_ROUTE_POINT);
+  readonly navRouteManeuver = this.rowsOf(records.NAV_ROUTE_MANEUVER);
+  readonly navRouteStop = this.rowsOf(records.NAV_ROUTE_STOP);
+  readonly navRouteProgress = this.rowsOf(records.NAV_ROUTE_PROGRESS);
+  readonly appStats = this.rowsOf(records.APP_STATS);
+
   getSnapshot = (): RecorderSnapshot => this.snapshot;
 
   /** The listener is called after every change of the snapshot. */
@@ -207,38 +208,6 @@ export class TripRecorder {
     this.record(nowUs, writer => writer.log('info', LOG_TAGS.app, nowUs, text));
   };
 
-  navEstimate(row: NavEstimateRow): void {
-    this.record(row.timestampUs, writer => writer.navEstimate(row));
-  }
-
-  navMapMatch(row: MapMatchRow): void {
-    this.record(row.timestampUs, writer => writer.navMapMatch(row));
-  }
-
-  navRoute(row: RouteRow): void {
-    this.record(row.timestampUs, writer => writer.navRoute(row));
-  }
-
-  navRoutePoint(row: RoutePointRow): void {
-    this.record(row.timestampUs, writer => writer.navRoutePoint(row));
-  }
-
-  navRouteManeuver(row: RouteManeuverRow): void {
-    this.record(row.timestampUs, writer => writer.navRouteManeuver(row));
-  }
-
-  navRouteStop(row: RouteStopRow): void {
-    this.record(row.timestampUs, writer => writer.navRouteStop(row));
-  }
-
-  navRouteProgress(row: RouteProgressRow): void {
-    this.record(row.timestampUs, writer => writer.navRouteProgress(row));
-  }
-
-  appStats(row: AppStatsRow): void {
-    this.record(row.timestampUs, writer => writer.appStats(row));
-  }
-
   updateSettings(patch: Partial<TripSettings>): void {
     const settings = { ...this.snapshot.settings, ...patch };
     this.store.setJson(SETTINGS_KEY, settings);
@@ -296,6 +265,10 @@ export class TripRecorder {
     }
   }
 
+  private rowsOf<Row extends { timestampUs: number }>(format: records.RecordFormat<Row>): (row: Row) => void {
+    return row => this.record(row.timestampUs, writer => writer.write(format, row));
+  }
+
   /** The one way into the log: into the open file, else into the preroll while one is wanted. */
   private record(tUs: number, write: Write): void {
     if (this.open) {
@@ -330,7 +303,7 @@ export class TripRecorder {
 
   private onFix(fix: GnssRecord): void {
     this.open?.way.addFix(fix);
-    this.record(fix.timestampUs, writer => writer.gnss(fix));
+    this.record(fix.timestampUs, writer => writer.write(records.GNSS, fix));
   }
 
   private onImu({ motion, gyro, accel }: ImuBatch): void {

@@ -212,8 +212,8 @@ function buildPosition(
     openLimitGraph: () => openActiveRoadGraph(CACHE_TILES.limitsAndCameras),
     cameras: activeCameras,
     note: recorder.note,
-    log: row => recorder.navEstimate(row),
-    logMapMatch: row => recorder.navMapMatch(row),
+    log: recorder.navEstimate,
+    logMapMatch: recorder.navMapMatch,
   });
 }
 
@@ -275,11 +275,11 @@ function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteS
       if (plan && devSettings.get().showEmulators) logForEmulators(plan.coordinates);
     },
     log: {
-      route: row => recorder.navRoute(row),
-      point: row => recorder.navRoutePoint(row),
-      maneuver: row => recorder.navRouteManeuver(row),
-      stop: row => recorder.navRouteStop(row),
-      progress: row => recorder.navRouteProgress(row),
+      route: recorder.navRoute,
+      point: recorder.navRoutePoint,
+      maneuver: recorder.navRouteManeuver,
+      stop: recorder.navRouteStop,
+      progress: recorder.navRouteProgress,
     },
   });
   routes.subscribe(() => {

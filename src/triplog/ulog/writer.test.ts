@@ -2,7 +2,21 @@ import { expect, test } from 'vitest';
 import type { GnssRecord, MotionRow } from '../../vehicle/sensors/sensorRecords';
 import type { MapMatchRow, NavEstimateRow, RouteRow, RouteStopRow } from '../rows';
 import { messagesIn, readLog } from '../testing/readLog';
-import { ALL_FORMATS } from './ulogRecords';
+import {
+  ALL_FORMATS,
+  APP_STATS,
+  CAN_WINDOW,
+  GNSS,
+  LINK_STATS,
+  NAV_ESTIMATE,
+  NAV_MAPMATCH,
+  NAV_ROUTE,
+  NAV_ROUTE_MANEUVER,
+  NAV_ROUTE_POINT,
+  NAV_ROUTE_PROGRESS,
+  NAV_ROUTE_STOP,
+  OBD_PID,
+} from './ulogRecords';
 import { TripLogWriter } from './writer';
 
 const { NaN: none } = Number;
@@ -113,7 +127,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   [
     'obd_pid',
     w =>
-      w.obd({
+      w.write(OBD_PID, {
         timestampUs: 2e6,
         latencyUs: 9,
         mode: 1,
@@ -127,7 +141,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   ],
   [
     'gnss',
-    w => w.gnss(fix),
+    w => w.write(GNSS, fix),
     {
       utc_us: 1.7e15,
       lat_deg: 50.4501,
@@ -156,7 +170,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   [
     'link_stats',
     w =>
-      w.linkStats({
+      w.write(LINK_STATS, {
         timestampUs: 2e6,
         speedHz: 2,
         latencyP50Ms: 40,
@@ -176,7 +190,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   ],
   [
     'nav_estimate',
-    w => w.navEstimate(estimate),
+    w => w.write(NAV_ESTIMATE, estimate),
     {
       lat_deg: 50.4501,
       lon_deg: 30.5234,
@@ -195,7 +209,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   ],
   [
     'nav_mapmatch',
-    w => w.navMapMatch(mapMatch),
+    w => w.write(NAV_MAPMATCH, mapMatch),
     {
       state: 3,
       clusters: 255,
@@ -214,7 +228,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   ],
   [
     'nav_route',
-    w => w.navRoute(route),
+    w => w.write(NAV_ROUTE, route),
     {
       plan_id: 65_535,
       reason: 6,
@@ -238,16 +252,20 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
       graph_built: 13,
     },
   ],
-  ['nav_route_point', w => w.navRoutePoint(point), { plan_id: 1, index: 65_535, lat_deg: 50, lon_deg: 30 }],
+  [
+    'nav_route_point',
+    w => w.write(NAV_ROUTE_POINT, point),
+    { plan_id: 1, index: 65_535, lat_deg: 50, lon_deg: 30 },
+  ],
   [
     'nav_route_maneuver',
-    w => w.navRouteManeuver({ ...point, kind: 'stop', exit: 300, atM: 5, turnRad: -1 }),
+    w => w.write(NAV_ROUTE_MANEUVER, { ...point, kind: 'stop', exit: 300, atM: 5, turnRad: -1 }),
     { plan_id: 1, index: 65_535, kind: 12, exit: 255, lat_deg: 50, lon_deg: 30, at_m: 5, turn_rad: -1 },
   ],
   [
     'nav_route_progress',
     w =>
-      w.navRouteProgress({
+      w.write(NAV_ROUTE_PROGRESS, {
         timestampUs: 2e6,
         planId: 1,
         state: 'arrived',
@@ -276,7 +294,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   ],
   [
     'can_window',
-    w => w.canWindow(window),
+    w => w.write(CAN_WINDOW, window),
     {
       duration_us: 500_000,
       frames: 40,
@@ -289,7 +307,8 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   ],
   [
     'can_window',
-    w => w.canWindow({ ...window, endedItself: false, bufferFull: 0, stopRetried: true, stopMs: 7e4 }),
+    w =>
+      w.write(CAN_WINDOW, { ...window, endedItself: false, bufferFull: 0, stopRetried: true, stopMs: 7e4 }),
     {
       duration_us: 500_000,
       frames: 40,
@@ -303,7 +322,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   [
     'app_stats',
     w =>
-      w.appStats({
+      w.write(APP_STATS, {
         timestampUs: 2e6,
         footprintMb: 200,
         headroomMb: 900,
@@ -316,7 +335,7 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
   ],
   [
     'nav_route_stop',
-    w => w.navRouteStop(stop),
+    w => w.write(NAV_ROUTE_STOP, stop),
     { plan_id: 1, index: 65_535, lat_deg: 50, lon_deg: 30, at_m: 100, at_s: 10, side: 2, category: 6 },
   ],
 ])('%s reads back', async (name, write, fields) => {
@@ -329,8 +348,8 @@ test.each<[string, (writer: TripLogWriter) => void, Record<string, unknown>]>([
 
 test('a word that no table knows is 255, or 0 where that means nothing special', async () => {
   const { writer, bytes } = createFile();
-  writer.navEstimate({ ...estimate, trust: byHand('SHAKY') });
-  writer.navRouteStop({ ...stop, side: byHand(undefined), category: byHand('museum') });
+  writer.write(NAV_ESTIMATE, { ...estimate, trust: byHand('SHAKY') });
+  writer.write(NAV_ROUTE_STOP, { ...stop, side: byHand(undefined), category: byHand('museum') });
   writer.close();
   const log = await readLog(bytes());
   expect(log.rows('nav_estimate')[0].trust).toBe(255);
@@ -364,13 +383,13 @@ test('blocks leave once a second, or sooner when much is waiting', async () => {
     return blocks.length === before;
   };
   expect(waitsAfter(2_500_000)).toBe(true); // nothing to write
-  writer.gnss(fix);
+  writer.write(GNSS, fix);
   expect(waitsAfter(3_400_000)).toBe(true);
   expect(waitsAfter(3_500_000)).toBe(false);
   for (let i = 0; i < 1100; i++) writer.imuMotion(motion);
   expect(waitsAfter(3_700_000)).toBe(false);
   expect(waitsAfter(61_000_000)).toBe(false); // the clocks are paired again
-  writer.gnss(fix);
+  writer.write(GNSS, fix);
   writer.close();
   writer.close();
   writer.tick(99_000_000, 0);
@@ -383,11 +402,11 @@ test('blocks leave once a second, or sooner when much is waiting', async () => {
 test('late ticks cost motion samples and CAN frames only, and the gap is marked', async () => {
   const { writer, bytes } = createFile({ maxBufferBytes: 100 });
   const frame = (timestampUs: number) => writer.canFrame({ timestampUs, id: 1, data: [] });
-  writer.gnss(fix);
-  writer.gnss(fix);
+  writer.write(GNSS, fix);
+  writer.write(GNSS, fix);
   writer.imuMotion({ ...motion, timestampUs: 10_000_000 });
   frame(10_500_000);
-  writer.gnss(fix);
+  writer.write(GNSS, fix);
   writer.flush();
   frame(12_000_000);
   frame(12_100_000);
@@ -410,7 +429,7 @@ test('the file is let go of when the disk is full', () => {
   };
   const writer = new TripLogWriter(sink, START);
   isFull = true;
-  writer.gnss(fix);
+  writer.write(GNSS, fix);
   expect(() => writer.close()).toThrow('no space');
   writer.close();
   expect(closed).toBe(1);

@@ -1,15 +1,4 @@
-import type { CanWindow } from '../../vehicle/monitor/frames';
-import type { GnssRecord, MotionRow, RawRow } from '../../vehicle/sensors/sensorRecords';
-import type {
-  AppStatsRow,
-  MapMatchRow,
-  NavEstimateRow,
-  RouteManeuverRow,
-  RoutePointRow,
-  RouteProgressRow,
-  RouteRow,
-  RouteStopRow,
-} from '../rows';
+import type { MotionRow, RawRow } from '../../vehicle/sensors/sensorRecords';
 import type { LogTag } from './codes';
 import { LOG_LEVEL, type LogLevel, ULogEncoder } from './container';
 import * as records from './ulogRecords';
@@ -75,12 +64,12 @@ export class TripLogWriter {
     this.flush();
   }
 
-  obd(row: records.ObdPollRow): void {
-    this.write(records.OBD_PID, row);
-  }
-
-  gnss(record: GnssRecord): void {
-    this.write(records.GNSS, record);
+  /** Adds a record. Kinds that come by the hundred a second have functions of their own below. */
+  write<Row>({ name, fields }: records.RecordFormat<Row>, row: Row): void {
+    this.enc.data(
+      name,
+      fields.map(field => field.of(row)),
+    );
   }
 
   imuMotion(row: MotionRow): void {
@@ -99,10 +88,6 @@ export class TripLogWriter {
     this.writeWithinBudget(records.CAN_FRAME, row);
   }
 
-  canWindow(window: CanWindow): void {
-    this.write(records.CAN_WINDOW, window);
-  }
-
   /** `state`: place in `ENGINE_STATE_CODES`. */
   engineState(timestampUs: number, state: number): void {
     this.write(records.ENGINE_STATE, { timestampUs, state });
@@ -111,42 +96,6 @@ export class TripLogWriter {
   /** `event`: of `TRIP_EVENTS`. */
   tripEvent(timestampUs: number, event: number, reason = 0): void {
     this.write(records.TRIP_EVENT, { timestampUs, event, reason });
-  }
-
-  linkStats(row: records.LinkStatsRow): void {
-    this.write(records.LINK_STATS, row);
-  }
-
-  appStats(row: AppStatsRow): void {
-    this.write(records.APP_STATS, row);
-  }
-
-  navEstimate(row: NavEstimateRow): void {
-    this.write(records.NAV_ESTIMATE, row);
-  }
-
-  navMapMatch(row: MapMatchRow): void {
-    this.write(records.NAV_MAPMATCH, row);
-  }
-
-  navRoute(row: RouteRow): void {
-    this.write(records.NAV_ROUTE, row);
-  }
-
-  navRoutePoint(row: RoutePointRow): void {
-    this.write(records.NAV_ROUTE_POINT, row);
-  }
-
-  navRouteManeuver(row: RouteManeuverRow): void {
-    this.write(records.NAV_ROUTE_MANEUVER, row);
-  }
-
-  navRouteStop(row: RouteStopRow): void {
-    this.write(records.NAV_ROUTE_STOP, row);
-  }
-
-  navRouteProgress(row: RouteProgressRow): void {
-    this.write(records.NAV_ROUTE_PROGRESS, row);
   }
 
   timeSync(timestampUs: number, utcUs: number): void {
@@ -207,13 +156,6 @@ export class TripLogWriter {
   private takeBlock(): Uint8Array {
     this.enc.sync();
     return this.enc.take();
-  }
-
-  private write<Row>({ name, fields }: records.RecordFormat<Row>, row: Row): void {
-    this.enc.data(
-      name,
-      fields.map(field => field.of(row)),
-    );
   }
 
   /** For the records that come by the hundred a second. */
