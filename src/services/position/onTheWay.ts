@@ -1,4 +1,4 @@
-import { Emitter } from '../../platform/emitter';
+import { observable } from '../../platform/observable';
 
 /**
  * Whether to tell the driver that the app only started when the car was under way, so that the place where it was
@@ -7,18 +7,16 @@ import { Emitter } from '../../platform/emitter';
 export class OnTheWay {
   private poseBehind = false;
   private recording = false;
-  private shown = false;
-  private readonly changes = new Emitter<[]>();
+  private readonly shown = observable(false);
 
-  get = (): boolean => this.shown;
-
-  subscribe = (listener: () => void): (() => void) => this.changes.on(listener);
+  readonly get = this.shown.get;
+  readonly subscribe = this.shown.subscribe;
 
   /** The stored pose lies behind the car. */
-  behind(): void {
+  readonly behind = (): void => {
     this.poseBehind = true;
     this.update();
-  }
+  };
 
   clear(): void {
     this.poseBehind = false;
@@ -31,9 +29,6 @@ export class OnTheWay {
   }
 
   private update(): void {
-    const shown = this.poseBehind && this.recording;
-    if (shown === this.shown) return;
-    this.shown = shown;
-    this.changes.emit();
+    this.shown.set(this.poseBehind && this.recording);
   }
 }

@@ -73,9 +73,10 @@ function buildRuntime(): AppRuntime {
   removeOldArchive();
   pruneTrips(recorder, uploader);
   jsLongTasks.start();
+  const onTheWay = new OnTheWay();
   const position = buildPosition(
     { link, sensors, recorder, can },
-    { sharesPosition: () => share.sharesPosition(), poseBehind: () => onTheWay.behind() },
+    { sharesPosition: () => share.sharesPosition(), poseBehind: onTheWay.behind },
   );
   const puckFeed = new PuckFeeder({ position });
   puckFeed.start();
@@ -84,7 +85,7 @@ function buildRuntime(): AppRuntime {
   followCar(link, position);
   keepPositionAlive(position, recorder, carScreen);
   noteTrust(position, recorder);
-  const onTheWay = buildOnTheWay(position, recorder);
+  followTrip(onTheWay, position, recorder);
   const routes = startRoutes(position, recorder);
   const health = new AppHealth({ recorder });
   health.start();
@@ -249,14 +250,12 @@ function noteTrust(position: NavigatorService, recorder: TripRecorder): void {
   });
 }
 
-function buildOnTheWay(position: NavigatorService, recorder: TripRecorder): OnTheWay {
-  const onTheWay = new OnTheWay();
+function followTrip(onTheWay: OnTheWay, position: NavigatorService, recorder: TripRecorder): void {
   position.subscribe(() => {
     const shown = position.getSnapshot();
     if (shown?.trust === 'TRUSTED' || shown?.source === 'manual') onTheWay.clear();
   });
   recorder.subscribe(() => onTheWay.setRecording(recorder.getSnapshot().state === 'recording'));
-  return onTheWay;
 }
 
 function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteService {
