@@ -5,7 +5,7 @@ import { useRuntime } from '../../providers/runtime';
 import type { RouteSnapshot } from '../../services/routing/routeSnapshot';
 import { usePalette } from '../../theme/palette';
 import { CardActions, CardLine, HudCard, PillButton } from '../overlay/HudKit';
-import { CATEGORY_ICON } from '../route/placeTexts';
+import { CATEGORY_ICON } from '../places/placeTexts';
 
 interface AtStopCardProps {
   /** Held at a stop. */

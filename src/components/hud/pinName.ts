@@ -4,7 +4,7 @@ import type { Words } from '../../i18n/provider';
 import type { LatLon } from '../../nav/geo/frame';
 import type { SearchIndex } from '../../nav/search/searchIndex';
 import type { MapPick } from '../map/mapPresses';
-import { addressName, resultDetail, resultTitle } from '../route/searchText';
+import { addressName, resultDetail, resultTitle } from '../places/searchText';
 
 export interface DroppedPin extends LatLon {
   pick?: MapPick;

@@ -17,7 +17,6 @@ import { PressableFeedback } from '../../theme/pressable';
 import { ScreenNote, ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
 import { Radius } from '../../theme/tokens';
-import { addressNames, parkingGroups, servedName } from './alongPlaces';
 import {
   CATEGORY_COLOR,
   CATEGORY_ICON,
@@ -26,7 +25,8 @@ import {
   placeDetail,
   placeName,
   STOP_CATEGORIES,
-} from './placeTexts';
+} from '../places/placeTexts';
+import { addressNames, parkingGroups, servedName } from './alongPlaces';
 import { CategorySign, RowContent, rowStyle } from './RowContent';
 import { useSearchIndex } from './regionInUse';
 import { usePickAlong } from './usePickAlong';

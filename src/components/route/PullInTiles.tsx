@@ -4,7 +4,7 @@ import { useScreens } from '../../platform/screens';
 import { PressableFeedback } from '../../theme/pressable';
 import { ScreenSection } from '../../theme/section';
 import { T } from '../../theme/text';
-import { CATEGORY_LABEL, STOP_CATEGORIES } from './placeTexts';
+import { CATEGORY_LABEL, STOP_CATEGORIES } from '../places/placeTexts';
 import { CategorySign } from './RowContent';
 
 /** Leads to the places along the route. `back`: how many screens close once one of them is picked. */

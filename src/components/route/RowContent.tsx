@@ -6,7 +6,7 @@ import { Icon } from '../../theme/icon';
 import { usePalette } from '../../theme/palette';
 import { T } from '../../theme/text';
 import { Radius } from '../../theme/tokens';
-import { CATEGORY_COLOR, CATEGORY_ICON } from './placeTexts';
+import { CATEGORY_COLOR, CATEGORY_ICON } from '../places/placeTexts';
 
 const CIRCLE = 36;
 

@@ -2,7 +2,7 @@ import type { Language } from '../../i18n/languages';
 import type { Translate } from '../../i18n/provider';
 import type { SearchIndex } from '../../nav/search/searchIndex';
 import { type AlongItem, DESTINATION_KEY, type RouteSnapshot } from '../../services/routing/routeSnapshot';
-import { resultTitle } from './searchText';
+import { resultTitle } from '../places/searchText';
 
 const ADDRESS_M = 150;
 

@@ -8,7 +8,7 @@ import type { SearchResult } from '../../nav/search/results';
 import type { SearchIndex } from '../../nav/search/searchIndex';
 import { atOnce, type Steps } from '../../nav/search/steps';
 import { type Bounds, inBounds } from '../../providers/places';
-import { addressName, resultDetail, resultTitle } from './searchText';
+import { addressName, resultDetail, resultTitle } from '../places/searchText';
 
 const MAX_PLACES = 25;
 

@@ -5,8 +5,8 @@ import { useParams, useScreens } from '../../platform/screens';
 import { useRuntime } from '../../providers/runtime';
 import { offerRouteUndo } from '../../services/navigation/tripUndo';
 import type { AlongItem, RouteSnapshot } from '../../services/routing/routeSnapshot';
+import { placeName } from '../places/placeTexts';
 import { servedName } from './alongPlaces';
-import { placeName } from './placeTexts';
 import { useAddStop } from './useAddStop';
 
 /** Makes a place on the way a stop of the trip, or lets a car park take the place of what it is for. */
