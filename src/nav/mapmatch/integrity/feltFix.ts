@@ -10,6 +10,8 @@ export interface Felt {
   unknownTurnS: number;
   /** Counts how often something else was taken off what the gyro reads. */
   gyroChanges: number;
+  /** What that reads at rest is known, and taken off. */
+  isGyroKnown: boolean;
   /** For how long it was shaken as on a road, or slept. */
   drivenS: number;
   /** For how long it has lain still by now. */

@@ -61,6 +61,7 @@ class Drive {
         turnedRad: 0,
         unknownTurnS: 0,
         gyroChanges: 0,
+        isGyroKnown: true,
         drivenS: this.tS,
         stillForS: feelsDrive ? 0 : 1,
       },

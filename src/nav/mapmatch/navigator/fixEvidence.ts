@@ -70,6 +70,7 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
       turnedRad,
       unknownTurnS: stats.imuInvalidS,
       gyroChanges: s.gyroRest.changes,
+      isGyroKnown: s.gyroRest.isKnown,
       drivenS: s.felt.totals.drivenS,
       stillForS: s.felt.stillForS(fix.tUs),
       unfelt: s.feltVelocity.epoch > 0 ? s.unfeltPush : undefined,

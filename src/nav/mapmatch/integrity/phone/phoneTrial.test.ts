@@ -49,7 +49,14 @@ function driveThroughTown({ fixes = car => car, phone = () => ({}) }: Story) {
     const told = fixes({ e, n, ve, vn }, atS, drive);
     const [toldE, toldN] = [told.ve + 0.15 * random.gauss(), told.vn + 0.15 * random.gauss()];
     const toldMps = Math.hypot(toldE, toldN);
-    const felt = { turnedRad: headingRad, unknownTurnS: 0, gyroChanges: 0, drivenS: 0, stillForS };
+    const felt = {
+      turnedRad: headingRad,
+      unknownTurnS: 0,
+      gyroChanges: 0,
+      isGyroKnown: true,
+      drivenS: 0,
+      stillForS,
+    };
     trial.note({
       tUs: atS * 1e6,
       ...frame.toCoordinate(told.e + random.gauss(), told.n + random.gauss()),
@@ -113,6 +120,10 @@ it.each<[string, Story]>([
     },
   ],
   ['the gyro drifts', { phone: ({ turnedRad }, atS) => ({ turnedRad: turnedRad + 0.002 * atS }) }],
+  [
+    'the gyro turns by 1° a second by itself, and has not been seen at rest',
+    { phone: ({ turnedRad }, atS) => ({ turnedRad: turnedRad + rad(1) * atS, isGyroKnown: false }) },
+  ],
   ['the phone feels no turn', { phone: (_, atS) => ({ turnedRad: 0, unknownTurnS: atS }) }],
   ['a house reflects', { fixes: (car, atS) => (atS % 60 < 20 ? { ...car, n: car.n + 35 } : car) }],
 ])('believes true fixes when %s', (_, story) => {

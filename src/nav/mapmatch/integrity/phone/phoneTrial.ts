@@ -1,6 +1,5 @@
 import { clamp, hypot } from '../../../geo/portableMath';
 import { type FeltFix, knowsVelocity, secondsBetween } from '../feltFix';
-import { GyroDrift } from './gyroDrift';
 import { LedAside } from './ledAside';
 import { LeftRoad, type RoadBeside } from './leftRoad';
 import { OwnSpeeds } from './ownSpeeds';
@@ -60,7 +59,6 @@ export class PhoneTrial {
   /** With the turns of any phone. */
   private suspicion = 0;
   private last: FeltFix | null = null;
-  private readonly gyroDrift = new GyroDrift();
   private readonly straights = new Straights();
   private readonly standing = new StandingPhone();
   private readonly ownSpeeds = new OwnSpeeds();
@@ -115,8 +113,7 @@ export class PhoneTrial {
   }
 
   /** `road`: the one beside the fix, or null where there is none; it need not be told with each fix. */
-  note(seen: FeltFix, road?: RoadBeside | null): void {
-    const fix = this.gyroDrift.without(seen);
+  note(fix: FeltFix, road?: RoadBeside | null): void {
     this.agreedNowS = 0;
     this.vouches = false;
     if (!knowsVelocity(fix)) return;

@@ -15,6 +15,9 @@ const AVERAGED_FIXES = 20;
 const COURSE_SIGMA_RAD = 0.025;
 const TURN_SHARE = 0.02;
 const DRIFT_RADS = 0.001;
+/** The same of a gyro that has not been seen at rest yet. The mean course of a straight is so old. */
+const UNSEEN_DRIFT_RADS = 0.026;
+const MEAN_AGE_S = 5;
 
 const BENT_SIGMAS = 4;
 const BENT_FIXES = 3;
@@ -138,7 +141,7 @@ export class Straights {
     this.isTurn = true;
     const turnRad = Math.abs(wrapAngle(to.last.felt.turnedRad - from.last.felt.turnedRad));
     const missRad = wrapAngle(to.offRad - from.offRad);
-    const driftRad = DRIFT_RADS * secondsBetween(from.last, to.last);
+    const driftRad = driftRads(to.last) * secondsBetween(from.last, to.last);
     const sigmas = missRad / hypot(courseSigmaRad, hypot(TURN_SHARE * turnRad, driftRad));
     const against = OF_A_HIT + OF_A_MISS * sigmas * sigmas;
     if (against < 0) {
@@ -156,6 +159,9 @@ export class Straights {
   }
 }
 
-function courseSigma({ speedAccMps, speedMps }: FeltFix): number {
-  return hypot(COURSE_SIGMA_RAD, speedAccMps / 2 / speedMps);
+function courseSigma(fix: FeltFix): number {
+  const { speedAccMps, speedMps } = fix;
+  return hypot(hypot(COURSE_SIGMA_RAD, speedAccMps / 2 / speedMps), MEAN_AGE_S * driftRads(fix));
 }
+
+const driftRads = ({ felt }: FeltFix) => (felt.isGyroKnown ? DRIFT_RADS : UNSEEN_DRIFT_RADS);
