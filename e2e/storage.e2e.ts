@@ -148,6 +148,15 @@ it('ends the older tab also when the browser loses its load', async () => {
 
 it('starts anew, and does not stand still, when the browser has cleared its data', async () => {
   const page = await openApp();
+  // The start makes files, and Chromium's storage blocks when it is cleared just then. A file takes three answers, and
+  // both the browser and the app's worker answer in order.
+  await page.evaluate(async () => {
+    const root = await navigator.storage.getDirectory();
+    for (let answer = 0; answer < 3; answer++) {
+      await root.getDirectoryHandle('store');
+      platform.files.list(platform.files.documentsUri);
+    }
+  });
   const session = await browser.context.newCDPSession(page);
   const write = () =>
     page.evaluate(() => {
@@ -155,7 +164,6 @@ it('starts anew, and does not stand still, when the browser has cleared its data
       files.writeText(`${files.documentsUri}/map`, 'roads');
       return files.list(files.documentsUri).length;
     });
-  await write();
   await session.send('Storage.clearDataForOrigin', { origin: server.url, storageTypes: 'all' });
   const loaded = page.waitForEvent('load');
   await write();

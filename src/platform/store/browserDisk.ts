@@ -1,5 +1,5 @@
 import { PlatformError } from '../errors';
-import { type Disk, type DiskFile, NotReady } from './disk';
+import { type Disk, type DiskFile, NotReady, OWNER_FILE } from './disk';
 
 type Handle = FileSystemSyncAccessHandle;
 type OpenHandle = (options: { mode: 'readwrite-unsafe' }) => Promise<Handle>;
@@ -28,7 +28,9 @@ export class BrowserDisk implements Disk {
 
   static async open(onGone: () => void): Promise<BrowserDisk> {
     const root = await navigator.storage.getDirectory();
-    return new BrowserDisk(await root.getDirectoryHandle('store', { create: true }), onGone);
+    const folder = await root.getDirectoryHandle('store', { create: true });
+    await folder.getFileHandle(OWNER_FILE, { create: true });
+    return new BrowserDisk(folder, onGone);
   }
 
   names(): string[] {
@@ -55,12 +57,14 @@ export class BrowserDisk implements Disk {
   }
 
   remove(name: string): void {
-    // Chromium never comes back from closing a file whose folder is gone.
-    if (this.isGone) return;
-    this.handles.get(name)?.close();
+    const handle = this.handles.get(name);
     this.handles.delete(name);
+    const removed = this.checkFolder().then(() => {
+      handle?.close();
+      return this.folder.removeEntry(name);
+    });
     // Where an older page still holds the file open, the next start removes it.
-    this.folder.removeEntry(name).catch(() => {});
+    removed.catch(() => {});
   }
 
   /** The browser's own view of a file, for an upload that must not hold it in memory. */
@@ -102,19 +106,30 @@ export class BrowserDisk implements Disk {
   }
 
   private async openHandle(name: string): Promise<void> {
-    const file = await this.folder.getFileHandle(name, { create: true }).catch(error => {
-      if (error.name === 'NotFoundError' && !this.isGone) {
-        this.isGone = true;
-        this.onGone();
-      }
-      throw error;
-    });
+    await this.checkFolder();
+    const file = await this.folder.getFileHandle(name, { create: true });
     // An older page may be frozen with its files open, so this one must not ask for them alone.
     const open = file.createSyncAccessHandle.bind(file) as OpenHandle;
     const handle = await open({ mode: 'readwrite-unsafe' });
     if (this.closed) handle.close();
     else this.handles.set(name, handle);
     this.closeIdle();
+  }
+
+  /**
+   * Comes before each file that is made or closed. Once the browser has cleared the folder, Chromium never comes back
+   * from closing a file, and making one blocks the files of all pages for a minute. Looking for one does no harm.
+   */
+  private async checkFolder(): Promise<void> {
+    try {
+      await this.folder.getFileHandle(OWNER_FILE);
+    } catch (error) {
+      if ((error as Error).name === 'NotFoundError' && !this.isGone) {
+        this.isGone = true;
+        this.onGone();
+      }
+      throw error;
+    }
   }
 
   private closeIdle(): void {

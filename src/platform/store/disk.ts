@@ -8,6 +8,9 @@ export interface DiskFile {
   flush(): void;
 }
 
+/** Says whose the files are. There before all others, and as long as any. */
+export const OWNER_FILE = 'owner';
+
 /** Files without folders, each under a name of its own that is never used again. */
 export interface Disk {
   /** The names there were at the first call. */

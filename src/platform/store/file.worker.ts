@@ -55,8 +55,9 @@ async function openDisk(): Promise<BrowserDisk> {
   const { lost } = await takeLock();
   const disk = await BrowserDisk.open(() => send({ gone: true }));
   lost.then(() => {
-    disk.close();
+    // First, as closing never ends where the browser has cleared the files.
     send({ takenOver: true });
+    disk.close();
   });
   return disk;
 }

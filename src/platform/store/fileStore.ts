@@ -1,5 +1,5 @@
 import { PlatformError } from '../errors';
-import type { Disk } from './disk';
+import { type Disk, OWNER_FILE } from './disk';
 import { Journal, writeAll } from './journal';
 import { type Change, Content, Folder, missing, Names, UNKNOWN } from './nameTree';
 
@@ -311,13 +311,13 @@ export class FileStore {
 
 function takeOver(disk: Disk): number {
   const owner = readOwner(disk) + 1;
-  writeAll(disk.file('owner'), new Uint8Array(new Uint32Array([owner]).buffer), 0);
+  writeAll(disk.file(OWNER_FILE), new Uint8Array(new Uint32Array([owner]).buffer), 0);
   return owner;
 }
 
 function readOwner(disk: Disk): number {
   const number = new Uint32Array(1);
-  disk.file('owner').read(new Uint8Array(number.buffer), { at: 0 });
+  disk.file(OWNER_FILE).read(new Uint8Array(number.buffer), { at: 0 });
   return number[0];
 }
 
