@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { serve } from '../scripts/serve.mjs';
 import { type AppBrowser, launch, temporaryFolder } from './browser';
 import { buildPage, started } from './buildPage';
+import { forgetPages } from './testPage';
 
 const folder = temporaryFolder();
 let server: Awaited<ReturnType<typeof serve>>;
@@ -171,6 +172,26 @@ it('starts anew, and does not stand still, when the browser has cleared its data
   await started(page);
   expect(await page.evaluate(() => platform.files.list(platform.files.documentsUri))).toEqual([]);
   expect(await write()).toBe(1);
+});
+
+it.each([
+  // In a private window.
+  ['SecurityError', 'Leave private browsing'],
+  // When its storage is blocked until it is started again.
+  ['InvalidStateError', 'close the browser and open it again'],
+])('says what helps when the browser refuses its storage: %s', async (error, remedy) => {
+  const refuse = `StorageManager.prototype.getDirectory = async () => { throw new DOMException('', '${error}') };`;
+  const page = await browser.open(server.url, {
+    async before(page) {
+      // A service worker could bring the file past this.
+      await page.addInitScript(forgetPages);
+      await page.route('**/file.worker.js', async route => {
+        const response = await route.fetch();
+        await route.fulfill({ response, body: refuse + (await response.text()) });
+      });
+    },
+  });
+  await page.getByRole('alert').getByText(remedy).waitFor();
 });
 
 it('closes a file only behind its last block, however many files were used since', async () => {

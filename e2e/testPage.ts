@@ -46,7 +46,7 @@ export function testPage(
 }
 
 /** In the page: what a browser lacks in a private window. */
-function forgetPages(): void {
+export function forgetPages(): void {
   Reflect.deleteProperty(Navigator.prototype, 'serviceWorker');
 }
 

@@ -32,7 +32,9 @@ globalThis.onmessage = async ({ data }: MessageEvent<ToWorker>) => {
 async function serve(line: Line): Promise<void> {
   const disk = await openDisk().catch(error => {
     const failure = diskError(error);
-    throw failure.kind === 'space'
+    // Chromium's storage is blocked, for all pages, until the browser is started again.
+    const isBlocked = error.name === 'InvalidStateError';
+    throw failure.kind === 'space' || isBlocked
       ? failure
       : new PlatformError('unavailable', `no storage: ${failure.message}`);
   });
