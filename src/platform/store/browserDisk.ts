@@ -118,7 +118,8 @@ export class BrowserDisk implements Disk {
 
   /**
    * Comes before each file that is made or closed. Once the browser has cleared the folder, Chromium never comes back
-   * from closing a file, and making one blocks the files of all pages for a minute. Looking for one does no harm.
+   * from closing a file, and after making one it opens the app's files only when it is started again. Looking for one
+   * does no harm.
    */
   private async checkFolder(): Promise<void> {
     try {

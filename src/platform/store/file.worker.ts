@@ -32,7 +32,7 @@ globalThis.onmessage = async ({ data }: MessageEvent<ToWorker>) => {
 async function serve(line: Line): Promise<void> {
   const disk = await openDisk().catch(error => {
     const failure = diskError(error);
-    // Chromium's storage is blocked, for all pages, until the browser is started again.
+    // Chromium opens these files only when it is started again.
     const isBlocked = error.name === 'InvalidStateError';
     throw failure.kind === 'space' || isBlocked
       ? failure
