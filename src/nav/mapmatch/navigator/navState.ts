@@ -5,6 +5,7 @@ import { ImuProcessor } from '../imu';
 import type { NavFix, NavSpeed } from '../inputs';
 import { GnssIntegrity } from '../integrity/judge';
 import { OdometryChunker } from '../odometry';
+import { TurnLog } from '../particles/turnLog';
 import { PhoneMotion } from '../phoneMotion';
 import { Alignment } from './alignment';
 import type { Anchor } from './anchor';
@@ -141,8 +142,7 @@ export interface MapState {
   // Correcting the filter from the roads
   nextRoadHeadingM: number;
   nextRoadPositionM: number;
-  /** Distance and turn at each chunk of the last stretch. */
-  turnLog: { distanceM: number; turnRad: number }[];
+  readonly turnLog: TurnLog;
   lastTurnM: number;
   /** The turn that has already told how far along its road the car is. */
   alongFromTurnM: number | null;
@@ -225,7 +225,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
       start: new MapStart(),
       nextRoadHeadingM: 0,
       nextRoadPositionM: 0,
-      turnLog: [],
+      turnLog: new TurnLog(),
       lastTurnM: 0,
       alongFromTurnM: null,
       fixFit: new RoadFit(),

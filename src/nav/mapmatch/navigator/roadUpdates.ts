@@ -27,10 +27,9 @@ interface RoadPose {
 
 /** Remembers when the car last turned: a turn tells how far along its road the car is, a straight never does. */
 export function noteTurn({ map, roadPosition }: NavState, { distanceM, turnRad }: OdometryChunk): void {
-  const { turnLog } = map;
-  turnLog.push({ distanceM, turnRad });
-  while (turnLog.length > 1 && turnLog[1].distanceM <= distanceM - roadPosition.turnWindowM) turnLog.shift();
-  if (Math.abs(turnRad - turnLog[0].turnRad) >= roadPosition.turnRad) map.lastTurnM = distanceM;
+  const fromM = distanceM - roadPosition.turnWindowM;
+  map.turnLog.push(distanceM, turnRad, fromM);
+  if (Math.abs(turnRad - map.turnLog.turnAt(fromM)) >= roadPosition.turnRad) map.lastTurnM = distanceM;
 }
 
 /** The matcher begins anew, so the last turn may tell again how far along its road the car is. */

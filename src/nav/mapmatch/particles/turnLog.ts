@@ -1,50 +1,38 @@
+import { RowQueue } from '../rowQueue';
+
+const M = 0;
+const RAD = 1;
+
 /** The odometer's recent readings, oldest first: how far the car had turned at which distance. */
 export class TurnLog {
-  private distances = new Float64Array(64);
-  private turns = new Float64Array(64);
-  private first = 0;
-  length = 0;
+  private readonly readings = new RowQueue(2);
 
-  clear(): void {
-    this.length = 0;
+  get length(): number {
+    return this.readings.length;
   }
 
   get oldestM(): number {
-    return this.distances[this.first];
+    return this.readings.get(0, M);
+  }
+
+  clear(): void {
+    this.readings.clear();
   }
 
   /** Adds a reading and forgets those before `fromM`, but for the one that tells the turn at `fromM`. */
   push(distanceM: number, turnRad: number, fromM: number): void {
-    if (this.length === this.distances.length) this.grow();
-    const at = this.slot(this.length++);
-    this.distances[at] = distanceM;
-    this.turns[at] = turnRad;
-    while (this.length > 2 && this.distances[this.slot(1)] < fromM) {
-      this.first = this.slot(1);
-      this.length--;
-    }
+    const { readings } = this;
+    readings.append();
+    readings.set(readings.length - 1, M, distanceM);
+    readings.set(readings.length - 1, RAD, turnRad);
+    while (readings.length > 2 && readings.get(1, M) < fromM) readings.dropFirst();
   }
 
   /** The turn at the newest reading not after `distanceM`, else at the oldest one. */
   turnAt(distanceM: number): number {
-    let i = this.length - 1;
-    while (i > 0 && this.distances[this.slot(i)] > distanceM) i--;
-    return this.turns[this.slot(i)];
-  }
-
-  private slot(i: number): number {
-    return (this.first + i) & (this.distances.length - 1);
-  }
-
-  private grow(): void {
-    const distances = new Float64Array(2 * this.length);
-    const turns = new Float64Array(2 * this.length);
-    for (let i = 0; i < this.length; i++) {
-      distances[i] = this.distances[this.slot(i)];
-      turns[i] = this.turns[this.slot(i)];
-    }
-    this.distances = distances;
-    this.turns = turns;
-    this.first = 0;
+    const { readings } = this;
+    let i = readings.length - 1;
+    while (i > 0 && readings.get(i, M) > distanceM) i--;
+    return readings.get(i, RAD);
   }
 }
