@@ -1,10 +1,10 @@
+import type { RoadsNear } from '../mapmatch/graph/openRoads';
 import { CameraAlert, type Sighting } from './cameraAlert';
 import type { CameraIndex } from './cameras/cameraIndex';
 import { type CameraOnRoad, camerasAhead, camerasOnRoads } from './camerasAhead';
 import { edgeLimit } from './edgeLimit';
 import { type NextEdges, type RouteAhead, routeNext, startsFrom, type WeightedRoad } from './roadAhead';
 import { type DotOnRoads, roadsUnder } from './roadCandidates';
-import type { RoadsNear } from './roadReader';
 import type { CameraAhead, RoadWeights, SpeedCamera } from './speedAhead';
 import { edgeOf, type SourceDeps } from './speedLimitSource';
 

@@ -4,8 +4,8 @@ import { clamp, exp, square } from '../geo/portableMath';
 import type { TileEdge } from '../mapmatch/graph/edge';
 import { EdgeFlag, Oneway, RoadClass } from '../mapmatch/graph/graphFormat';
 import type { NearestPoint } from '../mapmatch/graph/graphRecords';
+import type { RoadsNear } from '../mapmatch/graph/openRoads';
 import type { TrustState } from '../mapmatch/integrity/judge';
-import type { RoadsNear } from './roadReader';
 
 /** What the roads under the dot depend on. */
 export interface DotOnRoads extends LatLon {

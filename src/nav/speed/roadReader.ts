@@ -1,19 +1,6 @@
 import { type LatLon, LocalFrame } from '../geo/frame';
 import { hypot } from '../geo/portableMath';
-import type { TiledRoadGraph } from '../mapmatch/graph/roadGraph';
-
-/** An open road graph that belongs to whoever opened it. */
-export interface OpenRoads {
-  /** Names one release of one region's graph. */
-  key: string;
-  graph: TiledRoadGraph;
-  close(): void;
-}
-
-/** The roads around the car, with the frame in which the graph gives them. */
-export interface RoadsNear extends OpenRoads {
-  frame: LocalFrame;
-}
+import type { OpenRoads, RoadsNear } from '../mapmatch/graph/openRoads';
 
 export interface RoadReaderDeps {
   /** Opens the graph of the active region; null without one. */

@@ -3,13 +3,14 @@ import { type DrawnGraph, drawnGraph } from '../../../maps/graph/drawn';
 import { type LatLon, LocalFrame } from '../geo/frame';
 import { destinationAtBearing } from '../geo/geodesy';
 import { memorySource } from '../mapmatch/graph/byteSource';
+import type { OpenRoads } from '../mapmatch/graph/openRoads';
 import { TiledRoadGraph } from '../mapmatch/graph/roadGraph';
 import type { RoadWeight } from '../mapmatch/particles/output';
 import { CameraIndex } from './cameras/cameraIndex';
 import { edgeLimit } from './edgeLimit';
 import { LimitHold } from './limitHold';
 import type { DotOnRoads } from './roadCandidates';
-import { type OpenRoads, RoadReader } from './roadReader';
+import { RoadReader } from './roadReader';
 import { Roadside } from './roadside';
 import { agreedLimit, SpeedLimitSource } from './speedLimitSource';
 

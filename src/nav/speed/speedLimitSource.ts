@@ -1,9 +1,10 @@
+import type { RoadsNear } from '../mapmatch/graph/openRoads';
 import { edgeLimit } from './edgeLimit';
 import { limitRoad } from './limitAhead';
 import { LimitHold } from './limitHold';
 import { type NextEdges, type RouteAhead, routeNext } from './roadAhead';
 import { type DotOnRoads, type RoadCandidate, roadsUnder } from './roadCandidates';
-import type { RoadReader, RoadsNear } from './roadReader';
+import type { RoadReader } from './roadReader';
 import type { RoadWeights, SpeedLimit } from './speedAhead';
 
 /** Share of the car that has to agree on one limit. */

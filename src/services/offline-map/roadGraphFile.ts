@@ -1,6 +1,8 @@
-import { LocalFrame } from '../../nav/geo/frame';
+import { type LatLon, LocalFrame } from '../../nav/geo/frame';
 import type { ByteSource } from '../../nav/mapmatch/graph/byteSource';
+import type { OpenRoads } from '../../nav/mapmatch/graph/openRoads';
 import { TiledRoadGraph } from '../../nav/mapmatch/graph/roadGraph';
+import type { RoadGraphFile } from '../../nav/mapmatch/host/navigatorHost';
 import type { Unsubscribe } from '../../platform/emitter';
 import type { Uri } from '../../platform/files';
 import * as files from '../../platform/files';
@@ -10,19 +12,10 @@ import { HeldRelease } from './heldRelease';
 import { type InstalledMaps, type InstalledRegion, installedRegion } from './installedMaps';
 import type { MapPackStore } from './mapPackStore';
 
-/** An open road graph of the active region. */
-export interface RoadGraphEntry {
-  /** Names one release of one region's graph. */
-  key: string;
+/** The active region's, with what another runtime needs to open the same graph with the same local coordinates. */
+export interface SharedRoadGraph extends OpenRoads {
   region: string;
-  graph: TiledRoadGraph;
-  /** Ends the graph's access to its file. */
-  close(): void;
-}
-
-/** With what another runtime needs to open the same graph with the same local coordinates. */
-export interface SharedRoadGraph extends RoadGraphEntry {
-  file: { path: string; centre: { lat: number; lon: number } };
+  file: RoadGraphFile;
 }
 
 /** Opens a file for random access. It keeps answering when the file is replaced. */
@@ -71,7 +64,7 @@ export class ActiveRoadGraph {
   };
 
   /** A graph with a tile cache of its own, which the caller closes. */
-  readonly openActiveRoadGraph = (cacheTiles: number): RoadGraphEntry | null => {
+  readonly openActiveRoadGraph = (cacheTiles: number): OpenRoads | null => {
     const { installed } = this.packs.getMapPacks();
     const active = activeGraphFile(installed);
     return active && openGraph(active, installed, cacheTiles);
@@ -98,6 +91,6 @@ function openGraph(
   }
 }
 
-function centreOf({ bounds: [west, south, east, north] }: InstalledRegion): { lat: number; lon: number } {
+function centreOf({ bounds: [west, south, east, north] }: InstalledRegion): LatLon {
   return { lat: (south + north) / 2, lon: (west + east) / 2 };
 }

@@ -1,3 +1,4 @@
+import type { OpenRoads } from '../../../nav/mapmatch/graph/openRoads';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { InstalledCameras } from '../../../nav/speed/cameraSource';
 import { every } from '../../../platform/every';
@@ -6,7 +7,7 @@ import type { MapMatchRow, NavEstimateRow } from '../../../triplog/rows';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
 import type { VehicleLinkCore } from '../../../vehicle/link/vehicleLinkCore';
 import type { SensorService } from '../../../vehicle/sensors/service';
-import type { RoadGraphEntry, SharedRoadGraph } from '../../offline-map/roadGraphFile';
+import type { SharedRoadGraph } from '../../offline-map/roadGraphFile';
 import type { CalibrationStore } from '../calibrationStore';
 import type { LongTasks } from '../timing/longTasks';
 import { type SideWork, sideWork } from './sideWork';
@@ -26,8 +27,8 @@ export interface NavigatorServiceDeps {
   onNavigatorFailure?(listener: (reason: string) => void): void;
   roadGraph?: { current(): SharedRoadGraph | null; subscribe(listener: () => void): () => void };
   /** Road graphs of their own for the phone-only engine, and for speed limits and cameras. */
-  openPhoneGraph?(): RoadGraphEntry | null;
-  openLimitGraph?(): RoadGraphEntry | null;
+  openPhoneGraph?(): OpenRoads | null;
+  openLimitGraph?(): OpenRoads | null;
   /** The speed cameras of the installed maps. */
   cameras?(): InstalledCameras | null;
   canSpeed?: { onSample(listener: (sample: CanWheelSample) => void): () => void };

@@ -1,4 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
+import type { OpenRoads } from '../../../nav/mapmatch/graph/openRoads';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
 import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
@@ -7,7 +8,6 @@ import { PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
 import type { RoadWeights } from '../../../nav/speed/speedAhead';
 import { Emitter } from '../../../platform/emitter';
-import type { RoadGraphEntry } from '../../offline-map/roadGraphFile';
 import type { StoredPose } from '../calibrationStore';
 import { ManualHold } from '../manualHold';
 import { InputQueue, type TakenFix } from '../navigatorInputs';
@@ -27,7 +27,7 @@ export interface PhoneState {
   on: boolean;
   open: {
     engine: PhoneNavigator;
-    graph: RoadGraphEntry;
+    graph: OpenRoads;
     car: string;
     started: boolean;
     saved: boolean;

@@ -1,4 +1,4 @@
-import type { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
+import type { OpenRoads } from '../../../nav/mapmatch/graph/openRoads';
 import type { SearchIndex } from '../../../nav/search/searchIndex';
 import type { KvStore } from '../../../platform/kvStore';
 import type {
@@ -11,18 +11,13 @@ import type {
 import type { ShownPosition } from '../../position/shownPosition';
 import type { RoutePlan } from '../routePlan';
 
-/** The router's own road graph, open for as long as there is a route. The next route takes it over. */
-export interface RouterGraph {
-  /** Names one release of one region's graph. */
-  key: string;
-  graph: TiledRoadGraph;
-  close(): void;
-}
-
 export interface RouteServiceDeps {
   position: { getSnapshot(): ShownPosition | null; subscribe(listener: () => void): () => void };
-  /** Null without a road graph: the next plan asks again. */
-  openGraph(): RouterGraph | null;
+  /**
+   * The router's own roads, open for as long as there is a route; the next route takes them over. Null without a road graph: the
+   * next plan asks again.
+   */
+  openGraph(): OpenRoads | null;
   /** The key of the graph that `openGraph` would give now: another map may be in use, or none. Without it they stay the same. */
   graphKey?(): string | null;
   /** The places of the active region. Asked each time, never kept. */

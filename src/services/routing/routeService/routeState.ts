@@ -1,4 +1,5 @@
-import type { LatLon, LocalFrame } from '../../../nav/geo/frame';
+import type { LatLon } from '../../../nav/geo/frame';
+import type { RoadsNear } from '../../../nav/mapmatch/graph/openRoads';
 import type { ShownPosition } from '../../position/shownPosition';
 import type { RouteLine } from '../routeLine';
 import {
@@ -13,7 +14,7 @@ import { LastStand } from './lastStand';
 import type { PlannedRoute } from './plannedRoute';
 import { PlanOrigin } from './planOrigin';
 import { ReplanPace } from './replanPace';
-import type { RouterGraph, RouteServiceDeps } from './routeServiceDeps';
+import type { RouteServiceDeps } from './routeServiceDeps';
 import type { TripTally } from './tripTally';
 
 /** Work behind the scenes. */
@@ -48,8 +49,8 @@ export interface RouteState {
   ended: boolean;
   snapshot: RouteSnapshot;
 
-  /** With the frame in which all searches work. */
-  roads: (RouterGraph & { frame: LocalFrame }) | null;
+  /** All searches work in their frame. */
+  roads: RoadsNear | null;
   /** What the snapshot's plan was made of; null until the first plan. */
   route: PlannedRoute | null;
   /** Of the newest plan, made when somebody first asks. */

@@ -1,6 +1,7 @@
 import { type LatLon, LocalFrame } from '../../../nav/geo/frame';
 import { bearingRad, haversineM } from '../../../nav/geo/geodesy';
 import { memorySource } from '../../../nav/mapmatch/graph/byteSource';
+import type { OpenRoads } from '../../../nav/mapmatch/graph/openRoads';
 import { TiledRoadGraph } from '../../../nav/mapmatch/graph/roadGraph';
 import type { IndexPlace } from '../../../nav/search/stops';
 import { Emitter } from '../../../platform/emitter';
@@ -8,7 +9,7 @@ import type { KvStore } from '../../../platform/kvStore';
 import type { RouteProgressRow, RouteRow } from '../../../triplog/rows';
 import type { ShownPosition } from '../../position/shownPosition';
 import { RouteService } from '../routeService';
-import type { RouterGraph, RouteServiceDeps } from '../routeService/routeServiceDeps';
+import type { RouteServiceDeps } from '../routeService/routeServiceDeps';
 import type { RouteSnapshot } from '../routeSnapshot';
 
 /** A Saturday: no rush hour. */
@@ -87,7 +88,7 @@ export class RouteRig {
     };
   }
 
-  private openRoads(): RouterGraph | null {
+  private openRoads(): OpenRoads | null {
     const { map: key } = this;
     if (key === null) return null;
     const entry = { key, isOpen: true };
