@@ -1,6 +1,6 @@
 import { rad } from '../geo/angle';
 import { acos, cos } from '../geo/portableMath';
-import type { Vector } from '../geo/vector';
+import { dot, type Vector } from '../geo/vector';
 import { RollingStats } from './rollingStats';
 
 /** One motion sample in the phone's axes, a hundred times a second. */
@@ -243,6 +243,12 @@ export class ImuProcessor {
       this.stillSmoothAccel.std < stillAccelStdMS2
     );
   }
+}
+
+/** The turn rate of a single sample, about the vertical as the phone itself has it. */
+export function gyroYaw({ gyro, gravity }: Pick<ImuSample, 'gyro' | 'gravity'>): number {
+  const weight = length(...gravity);
+  return weight > 0 ? -dot(gyro, gravity) / weight : gyro[2];
 }
 
 function triple(size: number): readonly RollingStats[] {

@@ -1,5 +1,5 @@
-import { dot, length } from '../geo/vector';
-import type { ImuSample } from './imu';
+import { length } from '../geo/vector';
+import { gyroYaw, type ImuSample } from './imu';
 import type { WheelSample } from './inputs';
 import { RowQueue } from './rowQueue';
 import {
@@ -139,22 +139,16 @@ export class WheelYawSource {
     return level;
   }
 
-  /** The phone's own turn rate about the vertical. */
-  static gyroYaw({ gyro, gravity }: Pick<ImuSample, 'gyro' | 'gravity'>): number {
-    const weight = length(gravity);
-    return weight > 0 ? -dot(gyro, gravity) / weight : gyro[2];
-  }
-
   private rateFor(sample: ImuSample, handled: boolean, maxGapUs: number): number | null {
     const { tUs } = sample;
     const radps = this.yawAt(tUs, maxGapUs);
     // Wheels have no sign: a creeping car of unknown gear may be reversing, and turning the other way. And wheels with another
     // tyre than was learnt turn while the car drives straight on.
     const doubtful = this.calibrator.isContradicted || this.isCreepingAt(tUs);
-    if (radps !== null) return doubtful && !handled ? WheelYawSource.gyroYaw(sample) : radps;
+    if (radps !== null) return doubtful && !handled ? gyroYaw(sample) : radps;
     if (this.isStandingAt(tUs)) return 0;
     const present = this.yaws.some(yaw => Math.abs(yaw.tUs - tUs) <= PRESENT_US);
-    return present ? WheelYawSource.gyroYaw(sample) : null;
+    return present ? gyroYaw(sample) : null;
   }
 
   private isHandledAt(tUs: number): boolean {

@@ -7,6 +7,7 @@ import { TrackedFilter } from './trackedFilter';
 
 // Who holds the car's place: a filter once the heading is known, before that an anchor. Never both.
 
+/** Read-only for everybody else. */
 type Held = {
   -readonly [Key in 'frame' | 'filter' | 'twin' | 'anchor' | 'speedScale' | 'offRoadAtM']: NavState[Key];
 };

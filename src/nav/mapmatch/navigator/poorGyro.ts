@@ -1,7 +1,6 @@
 import type { Vector } from '../../geo/vector';
-import type { ImuSample } from '../imu';
+import { gyroYaw, type ImuSample } from '../imu';
 import type { NavFix } from '../inputs';
-import { WheelYawSource } from '../wheelYaw';
 import { type NavState, readsZero } from './navState';
 
 /** A gyro that reads less at rest is left to the filter, which learns it from fixes and stands. rad/s. */
@@ -33,7 +32,7 @@ export function watchCourse(s: NavState, { tUs, courseRad, speedMps = 0 }: NavFi
 
 function learn(s: NavState, reads: Vector | null, gravity: Vector): void {
   if (!reads) return;
-  const yawRate = Math.abs(WheelYawSource.gyroYaw({ gyro: reads, gravity }));
+  const yawRate = Math.abs(gyroYaw({ gyro: reads, gravity }));
   const isLarge = yawRate >= LARGE_RADPS;
   s.gyroRest.learn(isLarge ? reads : null);
   if (!isLarge) return;
