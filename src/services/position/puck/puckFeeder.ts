@@ -5,6 +5,7 @@ import {
   FEED_FLAG_SNAP,
   type MapViewHandle,
 } from '../../../platform/map/types';
+import type { Source } from '../../source';
 import type { AdvanceEvent, ShownPosition } from '../shownPosition';
 import { PuckFeed, type PuckPose } from './puckFeed';
 
@@ -19,9 +20,7 @@ export interface PuckViewOptions {
 }
 
 export interface PuckFeederDeps {
-  position: {
-    getSnapshot(): ShownPosition | null;
-    subscribe(listener: () => void): () => void;
+  position: Source<ShownPosition | null> & {
     onAdvance(listener: (event: AdvanceEvent) => void): () => void;
   };
   nowMs?(): number;

@@ -9,10 +9,11 @@ import type {
   RouteStopRow,
 } from '../../../triplog/rows';
 import type { ShownPosition } from '../../position/shownPosition';
+import type { Source } from '../../source';
 import type { RoutePlan } from '../routePlan';
 
 export interface RouteServiceDeps {
-  position: { getSnapshot(): ShownPosition | null; subscribe(listener: () => void): () => void };
+  position: Source<ShownPosition | null>;
   /**
    * The router's own roads, open for as long as there is a route; the next route takes them over. Null without a road graph: the
    * next plan asks again.
