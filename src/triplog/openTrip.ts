@@ -1,5 +1,5 @@
+import type { EngineState } from '../nav/mapmatch/inputs';
 import type { LinkSnapshot } from '../vehicle/link/linkSnapshot';
-import type { EngineState } from '../vehicle/obd/samples';
 import type { LinkHistory } from './linkLog';
 import type { Preroll } from './preroll';
 import type { EndReason, StartReason } from './tripDetector';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { EngineState } from '../vehicle/obd/samples';
+import type { EngineState } from '../nav/mapmatch/inputs';
 import { DEFAULT_TRIP_CONFIG, TripDetector } from './tripDetector';
 
 /** Plays "10 running" and the like, a tick every second, and tells what was reported when. */

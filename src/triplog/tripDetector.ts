@@ -1,4 +1,4 @@
-import type { EngineState } from '../vehicle/obd/samples';
+import type { EngineState } from '../nav/mapmatch/inputs';
 
 /** "armed": the adapter answers, a drive may begin. "lingering": one just ended, and may well go on. */
 export type TripState = 'idle' | 'armed' | 'recording' | 'lingering';

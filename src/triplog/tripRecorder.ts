@@ -1,3 +1,4 @@
+import type { EngineState } from '../nav/mapmatch/inputs';
 import { nextTurn } from '../platform/clock';
 import { Emitter } from '../platform/emitter';
 import { reasonOf } from '../platform/errors';
@@ -6,7 +7,6 @@ import type { Uri } from '../platform/files';
 import type { KvStore } from '../platform/kvStore';
 import type { LinkSnapshot } from '../vehicle/link/linkSnapshot';
 import type { VehicleLinkCore } from '../vehicle/link/vehicleLinkCore';
-import type { EngineState } from '../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch } from '../vehicle/sensors/sensorRecords';
 import type { SensorService } from '../vehicle/sensors/service';
 import { CutOffTrips } from './cutOffTrips';

@@ -2,11 +2,11 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { I18nProvider } from '../../i18n/provider';
+import type { EngineState } from '../../nav/mapmatch/inputs';
 import type { AudioOutputInfo } from '../../platform/modules/audioOutput';
 import type { ShownPosition } from '../../services/position/shownPosition';
 import { type AppRuntime, provideRuntime } from '../../services/runtime/appRuntime';
 import { fakeSource } from '../../services/testing/fakeSource';
-import type { EngineState } from '../../vehicle/obd/samples';
 import {
   AGAIN_AFTER_MS,
   AGAIN_WITHIN_MS,

@@ -1,9 +1,9 @@
 import type { Translate } from '../../i18n/provider';
 import type { TextKey } from '../../i18n/strings';
+import type { EngineState } from '../../nav/mapmatch/inputs';
 import type { DevSettings } from '../../services/settings/devSettings';
 import type { Palette } from '../../theme/palette';
 import type { LinkError, LinkSnapshot } from '../../vehicle/link/linkSnapshot';
-import type { EngineState } from '../../vehicle/obd/samples';
 
 export interface CarRow {
   labelKey: TextKey;

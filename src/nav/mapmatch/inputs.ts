@@ -34,4 +34,5 @@ export interface WheelSample {
   noGear?: boolean;
 }
 
+/** As far as the car's answers tell. */
 export type EngineState = 'unknown' | 'ignition-off' | 'engine-off' | 'engine-running';

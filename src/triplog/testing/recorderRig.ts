@@ -1,10 +1,11 @@
+import type { EngineState } from '../../nav/mapmatch/inputs';
 import { Emitter } from '../../platform/emitter';
 import * as platformFiles from '../../platform/files';
 import { type KvStore, kvStore } from '../../platform/kvStore';
 import type { ExchangeRecord } from '../../vehicle/elm/exchange';
 import type { LinkEvent, LinkSnapshot } from '../../vehicle/link/linkSnapshot';
 import type { CanFrame, CanWindow } from '../../vehicle/monitor/frames';
-import type { EngineState, SpeedSample } from '../../vehicle/obd/samples';
+import type { SpeedSample } from '../../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch } from '../../vehicle/sensors/sensorRecords';
 import { createTripFiles, type TripFiles } from '../tripFiles';
 import { TripRecorder } from '../tripRecorder';

@@ -1,4 +1,4 @@
-import type { EngineState } from '../../vehicle/obd/samples';
+import type { EngineState } from '../../nav/mapmatch/inputs';
 
 /*
  * Trip files store these words as their place in the list, so a list may only grow at its end.

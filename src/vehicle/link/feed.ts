@@ -1,8 +1,9 @@
+import type { EngineState } from '../../nav/mapmatch/inputs';
 import { Emitter } from '../../platform/emitter';
 import type { ExchangeRecord } from '../elm/exchange';
 import type { Clock } from '../linkClock';
 import type { CanFrame, CanWindow } from '../monitor/frames';
-import type { EngineState, RpmSample, SpeedSample } from '../obd/samples';
+import type { RpmSample, SpeedSample } from '../obd/samples';
 import { isCarReached, type LinkEvent, type LinkSnapshot } from './linkSnapshot';
 
 const FIRST_SNAPSHOT: LinkSnapshot = {

@@ -1,7 +1,8 @@
+import type { EngineState } from '../../nav/mapmatch/inputs';
 import type { ConnectResult } from '../adapters/linkTransport';
 import type { RankResult } from '../adapters/ranking';
 import type { CanShadowStatus } from '../monitor/frames';
-import type { EngineState, PollStats, RpmSample, SpeedSample } from '../obd/samples';
+import type { PollStats, RpmSample, SpeedSample } from '../obd/samples';
 import type { AdapterCapabilities, VehicleReading } from '../obd/vehicleInit';
 
 /** The car key of a car of which nothing is known. */

@@ -1,3 +1,4 @@
+import type { EngineState } from '../../nav/mapmatch/inputs';
 import type { KvStore } from '../../platform/kvStore';
 import type { Discovery, SearchOptions } from '../adapters/discovery';
 import type { LinkTransport } from '../adapters/linkTransport';
@@ -8,7 +9,7 @@ import type { CanFrame, CanWindow } from '../monitor/frames';
 import { formatSurvey } from '../monitor/surveyText';
 import { EngineStateMachine } from '../obd/engineState';
 import type { PollerConfig, RpmPeriods } from '../obd/poller';
-import type { EngineState, RpmSample, SpeedSample } from '../obd/samples';
+import type { RpmSample, SpeedSample } from '../obd/samples';
 import { type SurveyRequest, surveyBus } from './busSurvey';
 import { CanListening, NEEDS_STN } from './canListening';
 import { Connecting, type ConnectOptions } from './connecting';

@@ -1,4 +1,4 @@
-import type { EngineState } from './samples';
+import type { EngineState } from '../../nav/mapmatch/inputs';
 
 export interface EngineConfig {
   /** At or above this a reading counts towards "engine-running". */

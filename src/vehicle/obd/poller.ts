@@ -1,3 +1,4 @@
+import type { EngineState } from '../../nav/mapmatch/inputs';
 import { type ExchangeRecord, Priority } from '../elm/exchange';
 import { parseVoltage } from '../elm/replies';
 import type { Elm327Session } from '../elm/session';
@@ -6,7 +7,7 @@ import { type EcuAnswer, parseMode01 } from './answers';
 import type { EngineStateMachine } from './engineState';
 import { decodePid, decodeRpm, decodeSpeedMps, PID_BYTES, PID_RPM, PID_SPEED } from './pids';
 import { PollStatsTracker } from './pollStats';
-import type { EngineState, RpmSample, SpeedSample } from './samples';
+import type { RpmSample, SpeedSample } from './samples';
 
 export interface RpmPeriods {
   rpmPeriodRunningMs: number;

@@ -25,8 +25,6 @@ export interface RpmSample {
   raw: number[];
 }
 
-export type EngineState = 'unknown' | 'ignition-off' | 'engine-off' | 'engine-running';
-
 /** How well speed polling goes. */
 export interface PollStats {
   speedHz: number;

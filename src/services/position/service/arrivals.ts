@@ -1,6 +1,7 @@
+import type { EngineState } from '../../../nav/mapmatch/inputs';
 import { DRIVE_OFF_KPH } from '../../../nav/mapmatch/navigator/navConfig';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
-import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
+import type { SpeedSample } from '../../../vehicle/obd/samples';
 import type { GnssRecord, MotionRow } from '../../../vehicle/sensors/sensorRecords';
 import { isSimulated, takeFix, toImuSample, toNavSpeed } from '../navigatorInputs';
 import { saveCalibration } from './carMemory';

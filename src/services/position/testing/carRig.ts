@@ -1,13 +1,13 @@
 import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavInput } from '../../../nav/mapmatch/host/navigatorHost';
-import type { NavFix } from '../../../nav/mapmatch/inputs';
+import type { EngineState, NavFix } from '../../../nav/mapmatch/inputs';
 import { type Drive, truePoseAt } from '../../../nav/mapmatch/sim/drive';
 import { Emitter } from '../../../platform/emitter';
 import { memoryStore } from '../../../platform/kvStore';
 import type { CanWheelSample } from '../../../vehicle/can/speed/canSpeedFeed';
 import { type LinkSnapshot, unnamedCar } from '../../../vehicle/link/linkSnapshot';
-import type { EngineState, SpeedSample } from '../../../vehicle/obd/samples';
+import type { SpeedSample } from '../../../vehicle/obd/samples';
 import type { GnssRecord, ImuBatch, MotionRow, Vector3 } from '../../../vehicle/sensors/sensorRecords';
 import { CalibrationStore } from '../calibrationStore';
 import { NavigatorService } from '../navigatorService';
