@@ -72,7 +72,7 @@ export interface PhoneEstimate extends LatLon {
 }
 
 /** A route with its line in the frame asked for last. */
-class PlannedRoute {
+class RouteInFrame {
   private line: RouteLine | null = null;
   private frame: LocalFrame | null = null;
 
@@ -106,7 +106,7 @@ export class PhoneNavigator {
   private readonly speed: ImuSpeedEstimator;
   private readonly steps: StepBuilder;
   private tracking: Tracking | null = null;
-  private route: PlannedRoute | null = null;
+  private route: RouteInFrame | null = null;
   /** Knows the place on the route while the car follows it, and then speaks for the engine. */
   private follower: RouteFollower | null = null;
 
@@ -291,7 +291,7 @@ export class PhoneNavigator {
     const { follower, route: old, tracking } = this;
     this.follower = null;
     this.onRouteS = 0;
-    this.route = points && points.length >= 2 ? new PlannedRoute(points) : null;
+    this.route = points && points.length >= 2 ? new RouteInFrame(points) : null;
     if (!tracking || !this.route) return;
     const followed = follower?.estimate();
     if (follower && followed && this.spliceOnto(old!.lineIn(tracking.frame), follower, followed)) return;
@@ -308,7 +308,7 @@ export class PhoneNavigator {
     if (!spliced) return false;
     const { line, alongM } = spliced;
     this.follower = follower.carryOn(line, alongM);
-    this.route = new PlannedRoute(
+    this.route = new RouteInFrame(
       Array.from(line.cum, (_, i) => frame.toCoordinate(line.xy[2 * i], line.xy[2 * i + 1])),
     );
     return true;
