@@ -1,5 +1,6 @@
 import { RAD_PER_DEG } from '../nav/geo/angle';
 import { DEGREE_M, type LatLon } from '../nav/geo/frame';
+import { shareNearest } from '../nav/geo/lines';
 
 /** Metres between the places looked at along a route. */
 export const VIA_STEP_M = 75;
@@ -139,12 +140,11 @@ class SampleGrid {
     const width = this.widths[i];
     const dx = (bx - ax) * width;
     const dy = by - ay;
-    const toX = (this.x[i] - ax) * width;
-    const toY = this.y[i] - ay;
-    const squared = dx * dx + dy * dy;
-    const share = squared > 0 ? Math.min(1, Math.max(0, (toX * dx + toY * dy) / squared)) : 0;
-    const awayX = toX - share * dx;
-    const awayY = toY - share * dy;
+    const fromX = (ax - this.x[i]) * width;
+    const fromY = ay - this.y[i];
+    const share = shareNearest(fromX, fromY, dx, dy);
+    const awayX = fromX + share * dx;
+    const awayY = fromY + share * dy;
     return awayX * awayX + awayY * awayY <= VIA_APART_M * VIA_APART_M;
   }
 }

@@ -1,5 +1,6 @@
 import { wrapAngle } from '../../nav/geo/angle';
 import { type LatLon, LocalFrame } from '../../nav/geo/frame';
+import { shareNearest } from '../../nav/geo/lines';
 
 export const DRIVE_CRUISE_MPS = 50 / 3.6;
 export const DRIVE_ACCEL_MPS2 = 1.5;
@@ -137,13 +138,11 @@ export class RouteDrive {
     const { line, cum } = this;
     let best = { awayM: Infinity, alongM: 0 };
     for (let i = 0; i + 1 < line.length; i++) {
-      const [e, n] = line[i];
-      const [de, dn] = [line[i + 1][0] - e, line[i + 1][1] - n];
-      const squared = de * de + dn * dn;
-      const share = squared > 0 ? ((east - e) * de + (north - n) * dn) / squared : 0;
-      const t = Math.min(Math.max(share, 0), 1);
-      const awayM = distance([e + t * de, n + t * dn], [east, north]);
-      if (awayM < best.awayM) best = { awayM, alongM: cum[i] + t * Math.sqrt(squared) };
+      const [e, n] = [line[i][0] - east, line[i][1] - north];
+      const [de, dn] = [line[i + 1][0] - line[i][0], line[i + 1][1] - line[i][1]];
+      const t = shareNearest(e, n, de, dn);
+      const awayM = Math.hypot(e + t * de, n + t * dn);
+      if (awayM < best.awayM) best = { awayM, alongM: cum[i] + t * Math.hypot(de, dn) };
     }
     return best.alongM;
   }

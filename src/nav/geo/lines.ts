@@ -15,6 +15,12 @@ export function inRing([x, y]: readonly number[], ring: Line): boolean {
   return inside;
 }
 
+/** Where the stretch from (x, y) on by (dx, dy) passes nearest to the origin: 0 at its beginning, 1 at its end. */
+export function shareNearest(x: number, y: number, dx: number, dy: number): number {
+  const square = dx * dx + dy * dy;
+  return square > 0 ? Math.min(1, Math.max(0, -(x * dx + y * dy) / square)) : 0;
+}
+
 /** In degrees of latitude, as if the earth were flat around the point: good for some kilometres. */
 export function distanceToLine(line: Line, { lat, lon }: LatLon): number {
   const lonScale = Math.cos(rad(lat));
@@ -26,8 +32,7 @@ export function distanceToLine(line: Line, { lat, lon }: LatLon): number {
     const y = aLat - lat;
     const dx = (bLon - aLon) * lonScale;
     const dy = bLat - aLat;
-    const square = dx * dx + dy * dy;
-    const t = square === 0 ? 0 : Math.min(1, Math.max(0, -(x * dx + y * dy) / square));
+    const t = shareNearest(x, y, dx, dy);
     nearest = Math.min(nearest, Math.hypot(x + t * dx, y + t * dy));
   }
   return nearest;

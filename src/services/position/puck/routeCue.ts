@@ -1,4 +1,5 @@
 import type { LatLon } from '../../../nav/geo/frame';
+import { shareNearest } from '../../../nav/geo/lines';
 import { type Metres, metresFrom, movedBy } from './localMetres';
 
 /** The car may stand before the route's first point. */
@@ -68,6 +69,6 @@ function withLeadIn(route: readonly LatLon[]): readonly LatLon[] {
 
 function distanceToOrigin([e, n]: Metres, to: Metres): number {
   const [de, dn] = [to[0] - e, to[1] - n];
-  const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
+  const t = shareNearest(e, n, de, dn);
   return Math.hypot(e + t * de, n + t * dn);
 }
