@@ -70,7 +70,15 @@ it.each<[string, Partial<RouteSnapshot>]>([
     { ...step({ nextStop: 0 }), stops: [{ ...shop, key: 'a' }] },
   ],
   [`${NEXT} | ! | ${REST}`, step({ state: 'leaving' })],
-  [`${NEXT} | ! | Can't plan from here yet`, { ...step({ state: 'off' }), replanFailure: 'no-route' }],
+  // Nobody drives towards the old plan's next turn any more.
+  [
+    "Can't plan from here yet | Follow the road signs.",
+    { ...step({ state: 'off' }), replanFailure: 'no-route' },
+  ],
+  [
+    "Can't plan from here yet | Off route, planning again…",
+    { ...step({ state: 'off' }), replanFailure: 'no-route', replanning: true },
+  ],
   [
     "Position uncertain: keeping the route | Follow the road signs. Once stopped, hold the map where you are and tap “I'm here”.",
     step({ state: 'unsure' }),

@@ -43,6 +43,7 @@ export function bannerContent(route: RouteSnapshot, nowMs: number, words: Words)
   if (atStop && !atStop.isLeaving)
     return { tone: 'ok', icon: 'flag', title: t('atStopTitle'), line: shortened(atStop.stop.name) };
   if (guidance?.state === 'unsure') return unsureContent(route, t);
+  if (guidance?.state === 'off' && route.replanFailure && !route.noRouteTo) return lostContent(route, t);
   return drivingContent(route, nowMs, words);
 }
 
@@ -60,6 +61,16 @@ function unsureContent({ replanning }: RouteSnapshot, t: Translate): BannerConte
     icon: 'location_searching',
     title: t('routeUnsure'),
     line: replanning ? t('planningRoute') : help,
+  };
+}
+
+/** The old plan's next turn lies on a way that the car has left, and there is no new one yet. */
+function lostContent({ replanning }: RouteSnapshot, t: Translate): BannerContent {
+  return {
+    tone: 'warn',
+    icon: 'alt_route',
+    title: t('replanFailed'),
+    line: t(replanning ? 'replanning' : 'routeUnsureSigns'),
   };
 }
 
