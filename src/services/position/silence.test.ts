@@ -3,6 +3,7 @@ import type { LatLon } from '../../nav/geo/frame';
 import { haversineM } from '../../nav/geo/geodesy';
 import { TOWN } from '../../nav/mapmatch/host/testing/sampleDrive';
 import { truePoseAt } from '../../nav/mapmatch/sim/drive';
+import type { Interference } from '../../nav/mapmatch/sim/satellites';
 import { possibleMps } from './possibleSpeed';
 import type { ShownPosition } from './shownPosition';
 import { type CarRig, createCarRig } from './testing/carRig';
@@ -397,6 +398,31 @@ test.each([
     expect(haversineM(shown[900]!, truePoseAt(truth, truth.startUs + 90e6))).toBeLessThan(30);
   },
 );
+
+test.each<[string, boolean, Interference]>([
+  [
+    'far away, it goes back to where it was before',
+    true,
+    { kind: 'spoofed', to: { lat: B.lat - 0.045, lon: B.lon }, fromS: 130, toS: 500 },
+  ],
+  [
+    'beside the car, it stays there',
+    false,
+    { kind: 'reflected', headingRad: 0, awayM: 90, fromS: 150, toS: 500 },
+  ],
+])('when a phone alone finds out that the fixes after a jam are false and %s', (_, goesBack, lie) => {
+  const rig = createCarRig();
+  rig.forgetCar();
+  const trip = drive('ABEFCBEDA', {
+    satellites: { interference: [{ kind: 'jammed', fromS: 20, toS: 130 }, lie] },
+  });
+  const seconds = follow(rig, trip, 131, input => !('obd' in input));
+  const foundOut = seconds.filter(({ dot }) => dot.trust === 'UNTRUSTED');
+  expect(foundOut.length).toBeGreaterThan(15);
+  for (const { dot, errorM } of foundOut) expect(errorM).toBeLessThan(Math.min(500, dot.accuracyM + 90));
+  // The old place says little by then.
+  expect(foundOut[0].dot.accuracyM > 1000).toBe(goesBack);
+});
 
 describe('a car that was driven without the app', () => {
   /** Its place is not where the app left it, and the satellites say so. */

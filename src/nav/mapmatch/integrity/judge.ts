@@ -34,6 +34,8 @@ export interface IntegrityVerdict {
   verified?: true;
   /** The fixes jump back to where false ones had jumped from, which were believed until now. */
   leadsBack?: true;
+  /** The fixes of this stream that were believed until now were false, too. */
+  refutesBelieved?: true;
 }
 
 /**
@@ -193,10 +195,11 @@ export class GnssIntegrity {
     const { trust } = this;
     this.distrust ??= new Distrust(it, trust.isOnDr, this.config);
     this.distrust.refused(seen, objection, trust.last?.segment === seen.segment);
-    if (objection.refutesStream && trust.refuted(seen.segment)) this.phone.forget();
+    const refutesBelieved = objection.refutesStream && trust.refuted(seen.segment) ? true : undefined;
+    if (refutesBelieved) this.phone.forget();
     this.noteRefused(it);
     const { verdict, detail, leadsBack } = objection;
-    return { verdict, detail, leadsBack };
+    return { verdict, detail, leadsBack, refutesBelieved };
   }
 
   private refuseAsFar(it: Case): IntegrityVerdict {

@@ -100,10 +100,16 @@ function isUsable(s: NavState, fix: NavFix, sat: boolean): boolean {
   return insideUkraine(fix) && !repeated;
 }
 
-function words(verdict: IntegrityVerdict | null): Pick<FixOutcome, 'integrity' | 'integrityDetail'> {
+function words(
+  verdict: IntegrityVerdict | null,
+): Pick<FixOutcome, 'integrity' | 'integrityDetail' | 'refutesBelieved'> {
   if (!verdict) return {};
-  const { verdict: integrity, detail } = verdict;
-  return detail === undefined ? { integrity } : { integrity, integrityDetail: detail };
+  const { verdict: integrity, detail, refutesBelieved } = verdict;
+  return {
+    integrity,
+    ...(detail !== undefined && { integrityDetail: detail }),
+    ...(refutesBelieved && { refutesBelieved }),
+  };
 }
 
 /** Without a heading yet: keeps the best fix as anchor, and starts the filter as soon as fixes tell the heading. */

@@ -88,4 +88,6 @@ export interface FixOutcome {
   pose?: 'doubted' | 'rejected' | 'confirmed';
   integrity?: VerdictWord;
   integrityDetail?: string;
+  /** The fixes that were believed since the last gap or jump were false, too. */
+  refutesBelieved?: true;
 }

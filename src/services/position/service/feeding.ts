@@ -1,5 +1,8 @@
+import { haversineM } from '../../../nav/geo/geodesy';
+import { DEFAULT_INTEGRITY_CONFIG } from '../../../nav/mapmatch/integrity/config';
 import type { FixOutcome } from '../../../nav/mapmatch/navigator/navRecords';
 import type { TakenFix } from '../navigatorInputs';
+import { leftBehindM } from './lastNews';
 import { phoneEstimate, phoneFix, phoneStandsIn } from './phoneDrive';
 import { doubtBySatellites } from './poseDoubt';
 import { followSilentCar } from './silentCar';
@@ -68,9 +71,10 @@ function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, truste
   const fix = taken.nav!;
   const { status, initMethod, relocated, errorM = 0 } = outcome;
   notes.fixOutcome(outcome, fix);
-  if (status !== 'untrusted' && status !== 'skipped') s.plainFix = taken;
+  if (status !== 'untrusted' && status !== 'skipped') takePlainFix(s, taken);
   // The fixes before it have been found to lie as well.
   else if (status === 'untrusted' && s.host.nav?.mode === 'none') s.plainFix = null;
+  else if (outcome.refutesBelieved) goBackBeforeSilence(s);
   s.farFix = outcome.integrity === 'far' ? { taken, awayM: errorM } : null;
   const release = trusted && hold.checkAgainst(fix);
   if (release) deps.note(release);
@@ -84,6 +88,27 @@ function onFixFed(s: PositionState, taken: TakenFix, outcome: FixOutcome, truste
   judgePose(s, outcome, fix);
   doubtBySatellites(s, outcome, taken);
   if (trusted) followSilentCar(s, fix, status);
+}
+
+function takePlainFix(s: PositionState, taken: TakenFix): void {
+  const { plainFix: last, shown, motion } = s;
+  const { timestampUs } = taken.record;
+  if (last && timestampUs - last.record.timestampUs > DEFAULT_INTEGRITY_CONFIG.continuityUs) {
+    const { news } = shown;
+    const reachM = news ? news.accuracyM + leftBehindM(news, motion, timestampUs, true) : Infinity;
+    const isFar = haversineM(placeOf(last), placeOf(taken)) > reachM;
+    s.beforeSilence = isFar ? { fix: last, news } : null;
+  }
+  s.plainFix = taken;
+}
+
+const placeOf = ({ record: { latDeg, lonDeg } }: TakenFix) => ({ lat: latDeg, lon: lonDeg });
+
+/** A spoofer often follows a jammer: the car is nearer to where it was before both than to where he has it. */
+function goBackBeforeSilence(s: PositionState): void {
+  if (!s.beforeSilence) return;
+  s.plainFix = s.beforeSilence.fix;
+  s.shown.news = s.beforeSilence.news;
 }
 
 /** Tells where the car is now, for those who lead the dot between publications. */

@@ -94,6 +94,8 @@ export interface PositionState {
 
   /** `feeding`: the last fix that the dot may show as it is. */
   plainFix: TakenFix | null;
+  /** `feeding`: the one before a silence after which the fixes lay far away, in case those turn out to be false. */
+  beforeSilence: { fix: TakenFix; news: LastNews | null } | null;
   /** `feeding`: the last fix, when it lies far from where the car was left. */
   farFix: { taken: TakenFix; awayM: number } | null;
   /** `feeding`: feeds that the navigator has not answered, and for how many ticks it has been silent. */
@@ -203,6 +205,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
       satelliteFix: null,
     },
     plainFix: null,
+    beforeSilence: null,
     farFix: null,
     unanswered: { feeds: 0, ticks: 0 },
     isMotionWaiting: false,
