@@ -93,16 +93,20 @@ export function emulationMs({ scripts }: Pick<Trace, 'scripts'>): number {
   return scriptMs({ scripts: timers });
 }
 
-/** How many scripts kept the page for longer than this. */
-export function longScripts({ scripts }: Pick<Trace, 'scripts'>, ms: number): number {
+/** How many tasks kept the page for longer than this: by the app's own work, or while the browser tidied its memory. */
+export function longTasks({ scripts }: Pick<Trace, 'scripts'>, ms: number): { own: number; memory: number } {
+  const tasks: { us: number; memoryUs: number }[] = [];
   let endUs = 0;
-  let count = 0;
-  for (const { tts = 0, tdur = 0 } of scripts) {
-    if (tts < endUs) continue;
-    endUs = tts + tdur;
-    if (tdur > 1000 * ms) count++;
+  for (const { name, tts = 0, tdur = 0 } of scripts) {
+    if (tts >= endUs) {
+      endUs = tts + tdur;
+      tasks.push({ us: tdur, memoryUs: 0 });
+    }
+    if (name === 'MajorGC' || name === 'MinorGC') tasks.at(-1)!.memoryUs += tdur;
   }
-  return count;
+  const long = tasks.filter(({ us }) => us > 1000 * ms);
+  const own = long.filter(({ us, memoryUs }) => us - memoryUs > 1000 * ms).length;
+  return { own, memory: long.length - own };
 }
 
 /** What each script adds to those that contain it. */

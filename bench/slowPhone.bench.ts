@@ -8,7 +8,7 @@ import { installPhone } from '../e2e/emulatedPhone';
 import { paintNothing } from '../e2e/unpainted';
 import { driveOff } from './driveOff';
 import { onBuiltPage } from './onPage';
-import { emulationMs, longScripts, scriptMs, scriptPerFrame, traceScripts } from './pageWork';
+import { emulationMs, longTasks, scriptMs, scriptPerFrame, traceScripts } from './pageWork';
 import { table } from './table';
 
 const SECONDS = Number(process.env.SECONDS ?? 30);
@@ -94,13 +94,15 @@ async function work(page: Page): Promise<Row> {
   // By the clock: the page leaves out frames in which nothing changes.
   const frames = Array.from({ length: 60 * SECONDS }, (_, i) => ({ ts: fromUs + i * FRAME_US }));
   const perFrame = scriptPerFrame({ scripts: trace.scripts, frames });
+  const { own, memory } = longTasks(trace, LONG_MS / SLOWER);
   const ms = (share: number) => (SLOWER * perFrame[Math.floor(share * (perFrame.length - 1))]).toFixed(1);
   return {
     'pictures a second': (trace.stamps.length / SECONDS).toFixed(0),
     'script a second': ((SLOWER * ownMs) / SECONDS).toFixed(0),
     'a frame, median': ms(0.5),
     '95 %': ms(0.95),
-    [`over ${LONG_MS} ms`]: longScripts(trace, LONG_MS / SLOWER),
+    [`over ${LONG_MS} ms`]: own,
+    'by the browser’s memory': memory,
   };
 }
 
