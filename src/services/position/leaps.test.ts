@@ -59,3 +59,12 @@ test('trusts the true fixes soon that follow on false ones from the start, as th
   expect(new Set(said.slice(toS + 3, toS + 10))).toEqual(new Set(['UNTRUSTED']));
   expect(new Set(said.slice(toS + 60, toS + 90))).toEqual(new Set(['TRUSTED']));
 });
+
+test.each([50, 90, 140])(
+  'believes a receiver that finds its place after half a minute, from %i m away',
+  awayM => {
+    const toS = 35;
+    const said = trustOn({ awayM, fromS: 0, toS }, 5);
+    expect(new Set(said.slice(toS + 30, toS + 90))).toEqual(new Set(['TRUSTED']));
+  },
+);

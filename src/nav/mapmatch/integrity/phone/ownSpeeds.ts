@@ -1,6 +1,7 @@
 import { LocalFrame } from '../../../geo/frame';
 import { hypot } from '../../../geo/portableMath';
 import { type FeltFix, secondsBetween, type Velocity, velocityOf } from '../feltFix';
+import { isSettling } from './settling';
 
 /** Over a longer gap nobody knows how the speed changed. */
 const LONGEST_GAP_S = 2.5;
@@ -40,6 +41,7 @@ export class OwnSpeeds {
   /** Oldest first. */
   private marks: Mark[] = [];
   private last: FeltFix | null = null;
+  private first: FeltFix | null = null;
   private readonly led = { e: 0, n: 0 };
   private wayM = 0;
   private awayFromM = 0;
@@ -66,8 +68,9 @@ export class OwnSpeeds {
   }
 
   note(fix: FeltFix): void {
+    this.first ??= fix;
     const step = this.stepTo(fix);
-    if (!step) this.restart();
+    if (!step || this.settles(fix, step)) this.restart();
     else this.follow(fix, step);
     this.last = fix;
     const off = this.marks.filter(mark => this.isOff(mark, fix));
@@ -81,6 +84,11 @@ export class OwnSpeeds {
     }
     if (this.isAway && this.wayM - this.awayFromM > FORGIVEN_AFTER_M) this.restart();
     if (!this.isAway) this.mark(fix);
+  }
+
+  private settles(fix: FeltFix, step: Velocity): boolean {
+    const stepM = hypot(step.e, step.n);
+    return stepM > REFLECTED_M && isSettling(stepM, secondsBetween(this.first!, fix));
   }
 
   private follow(fix: FeltFix, step: Velocity): void {

@@ -5,6 +5,7 @@ import type { FeltFix } from '../feltFix';
 import { KnownFixes } from './knownFixes';
 import type { RoadBeside } from './leftRoad';
 import { PhoneTrial } from './phoneTrial';
+import { isSettling } from './settling';
 import { type Jump, WayBack } from './wayBack';
 
 /** How refused fixes came, and where they lie. */
@@ -26,6 +27,8 @@ export class PhoneWord {
   private readonly wayBack = new WayBack();
   /** The fixes before the latest jump lay no farther aside than a slow drag may have led them. */
   private isNearJump = false;
+  /** They were the first guesses of a receiver that has found its place since. */
+  private hasSettled = false;
   /** Share of them that lay on roads; null where there is no map. */
   private leftRoadShare: number | null = null;
 
@@ -69,7 +72,9 @@ export class PhoneWord {
 
   /** `leftRoadShare`: the share on roads of the fixes before the jump. */
   jumped(jump: Jump, leftRoadShare: number | null): void {
-    this.isNearJump = hypot(jump.e, jump.n) <= this.known.ledAsideM(jump.fromUs);
+    const jumpM = hypot(jump.e, jump.n);
+    this.isNearJump = jumpM <= this.known.ledAsideM(jump.fromUs);
+    this.hasSettled = isSettling(jumpM, (jump.atUs - this.known.firstUs) / 1_000_000);
     this.leftRoadShare = leftRoadShare;
     this.wayBack.jumped(jump, this.known.firstUs);
   }
@@ -110,10 +115,14 @@ export class PhoneWord {
     return this.isOffRoads(leftRoadShare) ? mayReturn || roadShare !== null : mayReturn && roadShare !== null;
   }
 
-  /** The ones before may have been led aside slowly. */
+  /** The ones before may have been guesses, or led aside slowly. */
   private get mayReturn(): boolean {
     const { word } = this.wayBack;
-    return word === 'returned' || (this.isNearJump && (word === 'unknown' || this.known.followLies));
+    return (
+      this.hasSettled ||
+      word === 'returned' ||
+      (this.isNearJump && (word === 'unknown' || this.known.followLies))
+    );
   }
 
   private areOnRoads(roadShare: number | null): boolean {
