@@ -110,19 +110,32 @@ test('a car that had fallen silent before the jam is led on as well', () => {
   }
 });
 
-test('an app that starts anew in mid-drive shows at once where the car may be, without satellites and before the adapter', () => {
+/** The seconds from the app's return on, on a drive that has been jammed for ten seconds when the app ends. */
+function startAnew(trip: Trip, { backS, heardS }: { backS: number; heardS: number }): Second[] {
   const rig = createCarRig({ roadGraph: townMap().roadGraph });
   rig.setEngine('engine-running');
-  const [jammedS, goneS, backS, heardS] = [50, 60, 65, 80];
+  const [jammedS, goneS] = [50, 60];
   let isGone = false;
-  const back = follow(rig, drive('ABEFCBEDA'), backS + 1, (input, atS) => {
+  return follow(rig, trip, backS + 1, (input, atS) => {
     const isAway = atS >= goneS && atS < backS;
     if (isAway !== isGone) (isAway ? rig.kill : rig.open)();
     isGone = isAway;
     return 'fix' in input ? atS < jammedS : 'imu' in input || atS < goneS || atS > heardS;
   });
-  for (const { dot, errorM } of back.slice(0, heardS - backS)) {
+}
+
+test('an app that starts anew in mid-drive shows at once where the car may be, without satellites and before the adapter', () => {
+  const [backS, heardS] = [65, 80];
+  for (const { dot, errorM } of startAnew(drive('ABEFCBEDA'), { backS, heardS }).slice(0, heardS - backS)) {
     expect(errorM).toBeLessThan(2 * dot.accuracyM);
+  }
+});
+
+test('a car that drove on while the app started anew is not left behind', () => {
+  const trip = drive('ABEFCBEDA', { legs: [{ toM: 1200, thenStandS: 3 }] });
+  for (const { dot, errorM } of startAnew(trip, { backS: 62, heardS: 68 }).slice(6)) {
+    expect(errorM).toBeLessThan(25);
+    expect(dot.accuracyM).toBeLessThan(60);
   }
 });
 

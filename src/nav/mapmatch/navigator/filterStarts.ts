@@ -26,10 +26,16 @@ import { filterAt, type Placement, placementAt } from './placement';
 export function startFilter(
   s: NavState,
   placement: Placement,
-  start: { method: InitMethod; posSigma: number; psiSigma: number; fix?: NavFix; offRoad?: true },
+  start: {
+    method: InitMethod;
+    posSigma: number;
+    psiSigma: number;
+    speedMps?: number;
+    offRoad?: true;
+  },
 ): void {
-  const { method, posSigma, psiSigma, fix, offRoad } = start;
-  const ekf = filterAt(s, placement, { posSigma, psiSigma, speedMps: fix?.speedMps });
+  const { method, posSigma, psiSigma, speedMps, offRoad } = start;
+  const ekf = filterAt(s, placement, { posSigma, psiSigma, speedMps });
   holdBy(s, ekf);
   clearDoubt(s);
   s.started = { method, tUs: s.lastTUs ?? 0 };
@@ -38,7 +44,7 @@ export function startFilter(
   if (method !== 'map' && !mapMatchAgrees(s)) startMapMatch(s);
 }
 
-/** Starts from a pose stored at the end of a drive; false when a filter runs or satellites say otherwise. */
+/** Starts from a pose stored on a drive or at its end; false when a filter runs or satellites say otherwise. */
 export function startFromPose(s: NavState, pose: NavPose): boolean {
   if (s.filter) return false;
   const frame = s.frame ?? new LocalFrame(pose);
@@ -46,10 +52,10 @@ export function startFromPose(s: NavState, pose: NavPose): boolean {
   if (s.anchor?.sat && isBeyond(s, s.anchor, frame, { e, n, sigma: pose.posSigmaM })) return false;
 
   adoptFrame(s, frame);
-  const { posSigmaM: posSigma, headingSigmaRad: psiSigma, offRoad } = pose;
+  const { posSigmaM: posSigma, headingSigmaRad: psiSigma, speedMps, offRoad } = pose;
   const placement = placementAt(s.track, { e, n, psi: pose.headingRad });
-  startFilter(s, placement, { method: 'pose', posSigma, psiSigma, offRoad });
-  s.storedPose.started(s.stats.obdDistanceM);
+  startFilter(s, placement, { method: 'pose', posSigma, psiSigma, speedMps, offRoad });
+  s.storedPose.started(s.stats.obdDistanceM, speedMps);
   return true;
 }
 

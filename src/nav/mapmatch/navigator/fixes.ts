@@ -137,14 +137,19 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
   if (course) {
     const psiSigma = Math.max(course.accRad, MIN_COURSE_SIGMA_RAD);
     const placement = placementAt(then, { e, n, psi: course.rad });
-    startFilter(s, placement, { method: 'course', posSigma: sigma, psiSigma, fix });
+    startFilter(s, placement, { method: 'course', posSigma: sigma, psiSigma, speedMps: fix.speedMps });
     s.satellites.started(fix.tUs);
     return { status: 'init', initMethod: 'course' };
   }
   s.alignment.note({ tUs: fix.tUs, relE: then.e, relN: then.n, worldE: e, worldN: n, sigma });
   const found = s.alignment.find(s.track);
   if (!found) return { status: 'anchored' };
-  startFilter(s, found, { method: 'alignment', posSigma: found.posSigma, psiSigma: found.thetaSigma, fix });
+  startFilter(s, found, {
+    method: 'alignment',
+    posSigma: found.posSigma,
+    psiSigma: found.thetaSigma,
+    speedMps: fix.speedMps,
+  });
   return { status: 'init', initMethod: 'alignment' };
 }
 

@@ -33,9 +33,10 @@ export function sleptInSilence(s: NavState): void {
 
 /** The last that was known of the car is that it stands, and nothing has shaken the phone since. */
 export function standsInSilence(s: NavState): boolean {
-  const { felt, silence, lastSpeed, started } = s;
+  const { felt, silence, lastSpeed, started, storedPose } = s;
   // The phone may still be on its way to a car that has said nothing yet.
-  if (!lastSpeed) return started?.method === 'pose' || started?.method === 'user';
+  if (!lastSpeed)
+    return (started?.method === 'pose' && !storedPose.wasUnderWay) || started?.method === 'user';
   return readsZero(s) && felt.totals.drivenS - silence.drivenS < DROVE_OFF_S;
 }
 

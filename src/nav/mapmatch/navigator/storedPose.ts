@@ -5,6 +5,8 @@ import type { NavConfig } from './navConfig';
 export class StoredPose {
   /** The latest coarse fix that put the car elsewhere. */
   doubtedBy: { fix: NavFix; sigma: number } | null = null;
+  /** The car was on a drive, and has driven on since. */
+  wasUnderWay = false;
   /** The odometer where the car started from the pose; null when nothing waits to be confirmed. */
   private fromM: number | null = null;
   private coarseRefused = 0;
@@ -25,8 +27,9 @@ export class StoredPose {
     return this.fromM !== null && odometerM - this.fromM < withinM;
   }
 
-  started(odometerM: number): void {
+  started(odometerM: number, speedMps = 0): void {
     this.settle();
+    this.wasUnderWay = speedMps > 0;
     this.fromM = odometerM;
   }
 

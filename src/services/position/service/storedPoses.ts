@@ -36,7 +36,7 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   const sigmas = `±${Math.round(carried.posSigmaM)} m, heading ±${inDegrees(carried.headingSigmaRad)}°`;
   const way = `carried ${Math.round(carried.carriedM)} m on at ${speed}`;
   const words = `pose saved while driving, ${age} old, ${way}, ${sigmas}${lateNote}`;
-  startFrom(s, carried, { wasParked: false, words });
+  startFrom(s, { ...carried, speedMps: pose.speedMps }, { wasParked: false, words });
 }
 
 function startFrom(
@@ -45,10 +45,11 @@ function startFrom(
   { wasParked, words }: { wasParked: boolean; words: string },
 ): void {
   const { run, host, deps } = s;
-  const { lat, lon, headingRad, posSigmaM, headingSigmaRad, offRoad } = pose;
+  const { lat, lon, headingRad, posSigmaM, headingSigmaRad, offRoad, speedMps } = pose;
   run.pose.asked();
   const start: NavPose = { lat, lon, headingRad, posSigmaM, headingSigmaRad };
   if (offRoad) start.offRoad = true;
+  if (speedMps) start.speedMps = speedMps;
   host.startFromPose(start, taken => {
     run.pose.answered();
     if (!taken || s.run !== run) return;
