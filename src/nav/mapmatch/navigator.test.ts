@@ -104,6 +104,15 @@ describe('the dot', { timeout: 30_000 }, () => {
     expect(follow(twin, trip).worstM(40)).toBeLessThan(20);
   });
 
+  it('needs no more than a moment of satellites that tell the course without its accuracy, as browsers do', () => {
+    const trip = drive(WAY, { satellites: jammed(14) });
+    for (const input of trip.inputs) if ('fix' in input) delete input.fix.courseAccRad;
+    const nav = withRoads();
+    const { worstM } = follow(nav, trip);
+    expect(nav.initialization?.method).toBe('course');
+    expect(worstM(14)).toBeLessThan(25);
+  });
+
   it('is right from the first metre in a jammed town when the parked pose is known', () => {
     const trip = drive(WAY, { satellites: jammed(0, 150) });
     const nav = withRoads();

@@ -157,8 +157,9 @@ function usableCourse(
   { config }: NavState,
   { fix, sat }: LocatedFix,
 ): { rad: number; accRad: number } | null {
-  const { courseRad, speedMps = 0, courseAccRad = Number.POSITIVE_INFINITY } = fix;
   const { courseInitMinSpeedMps, courseInitMaxAccRad } = config;
+  // Browsers tell a course without its accuracy. At this speed it is good enough, and the next fix may be jammed.
+  const { courseRad, speedMps = 0, courseAccRad = courseInitMaxAccRad } = fix;
   if (!sat || courseRad === undefined) return null;
   if (speedMps < courseInitMinSpeedMps || courseAccRad > courseInitMaxAccRad) return null;
   return { rad: courseRad, accRad: courseAccRad };
