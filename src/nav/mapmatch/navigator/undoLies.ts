@@ -59,6 +59,8 @@ function goBackTo(s: NavState, copy: DrEkf, vouched = true): void {
   const { east, north, positionSigma } = copy;
   s.integrity.onSlipUndone(knownPlace(s, s.frame!.toCoordinate(east, north), positionSigma), vouched);
   holdBy(s, copy);
+  // Until now there may have been no more than a place without a heading.
+  s.started ??= { method: 'alignment', tUs: s.lastTUs ?? 0 };
   s.copies.clear();
   s.stats.slips += 1;
   startMapMatch(s);
