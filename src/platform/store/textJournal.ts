@@ -89,12 +89,14 @@ export function openTexts(
     setSoon(key, text) {
       if (isSaved(key, text)) return;
       texts.set(key, text);
-      unsaved.add(key);
-      if (!handle) return;
+      if (!handle) {
+        unsaved.add(key);
+        return;
+      }
+      unsaved.delete(key);
       const line = encodeRecord([key, text]);
       // The file is written anew by the next one who waits for it.
       size += line.length;
-      unsaved.delete(key);
       writeSoon(handle, line).catch(error => {
         if (unsaved.size === 0) console.warn(`${key} is not stored`, error);
         unsaved.add(key);

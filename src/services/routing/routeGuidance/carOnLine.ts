@@ -1,6 +1,7 @@
 import { angleBetween } from '../../../nav/geo/angle';
 import { LocalFrame } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
+import { shareNearest } from '../../../nav/geo/lines';
 import type { MeasuredLine } from '../measuredLine';
 import { type GuidanceFix, type GuidanceSettings, LONGEST_GAP_S } from './guidanceSettings';
 
@@ -110,7 +111,7 @@ export class CarOnLine {
       const [endE, endN] = frame.toEnu(points[i + 1]);
       const [de, dn] = [endE - e, endN - n];
       if (heading !== undefined && angleBetween(Math.atan2(de, dn), heading) > headingTolRad) continue;
-      const t = Math.min(1, Math.max(0, -(e * de + n * dn) / (de * de + dn * dn)));
+      const t = shareNearest(e, n, de, dn);
       const [toE, toN] = [e + t * de, n + t * dn];
       const offM = Math.hypot(toE, toN);
       const lineM = cum[i] + t * lengthM;
