@@ -70,15 +70,15 @@ function recorded(): void {
   table(
     'End error on a recorded minute, 1.0 km, no road graph',
     [
-      ['OBD, whole km/h', obd, false],
-      ['four wheels', wheels, true],
-    ].map(([speed, readings, wheelYaw]) => {
+      ['OBD, whole km/h', obd],
+      ['four wheels', wheels],
+    ].map(([speed, readings]) => {
       const inputs = inOrder(motion, readings as typeof obd);
       return {
         'car speed': speed as string,
         'plain integration': metres(haversineM(integratePlainly(inputs, { ...start, headingRad }), end)),
-        'dead reckoning': miss(inputs, { position, wheelYaw: wheelYaw as boolean }),
-        'after 30 s with fixes': miss(inOrder(inputs, halfway), { wheelYaw: wheelYaw as boolean }),
+        'dead reckoning': miss(inputs, { position }),
+        'after 30 s with fixes': miss(inOrder(inputs, halfway), {}),
       };
     }),
   );

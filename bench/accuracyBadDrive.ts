@@ -41,7 +41,7 @@ const DRIVERS_WORD = { posSigmaM: USER_POSITION_SIGMA_M, headingSigmaRad: USER_H
 
 answerTasks((task: BadDriveTask): BadDriveResult => {
   const day: BadDay = BAD_DAYS[task.day](task.seed);
-  const { inputs, truth, roads, hasWheels } = simulateBadDay(day, task);
+  const { inputs, truth, roads } = simulateBadDay(day, task);
   const score = new DotScore(day, truth);
   const placedUs = truth.startUs + 1e6 * (day.placedS ?? 0);
   replay(inputs, {
@@ -49,7 +49,6 @@ answerTasks((task: BadDriveTask): BadDriveResult => {
     position: day.placedS ? { ...truePoseAt(truth, placedUs), ...DRIVERS_WORD } : undefined,
     roads: task.map ? roads : null,
     speedScale: day.isKnown ? 1 / (1 + (day.drive.car?.readsHigh ?? 0)) : undefined,
-    wheelYaw: hasWheels,
     onFix: (fix, { status }) => score.addFix(fix, status),
     onBatch: (tUs, estimate, nav) => score.add(tUs, estimate, nav.trustAt(tUs) === 'TRUSTED'),
   });

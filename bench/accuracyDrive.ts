@@ -60,7 +60,6 @@ answerTasks(({ city, seed, speed }: AccuracyTask): Reading[] => {
   ] as const) {
     replay(drive, {
       roads,
-      wheelYaw: speed === 'wheels',
       onBatch: (tUs, estimate) => estimate && tracks[way].add(tUs, dotOf(estimate)),
     });
   }

@@ -50,7 +50,6 @@ function costOfAnHour(bytes: Uint8Array): void {
     openLimitGraph: oneMap(bytes).current,
     cameras: () => ({ key: 'one', index }),
   });
-  rig.service.setWheelYaw(true);
   rig.service.setPhoneRoute(points);
   const feeder = new PuckFeeder({ position: rig.service, nowMs: () => rig.nowUs() / 1000 });
   feeder.start();

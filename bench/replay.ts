@@ -7,6 +7,7 @@ import type { Navigator } from '../src/nav/mapmatch/navigator';
 import type { NavConfig } from '../src/nav/mapmatch/navigator/navConfig';
 import type { DriverPosition, FixOutcome, NavigatorEstimate } from '../src/nav/mapmatch/navigator/navRecords';
 import { puckHypothesis } from '../src/services/position/puck/puckHypothesis';
+import { DEFAULT_DEV_SETTINGS } from '../src/services/settings/devSettings';
 
 /** Inputs are handed over in batches, and the position is read after each, as on the phone. */
 const BATCH_US = 100_000;
@@ -18,8 +19,6 @@ const KNOWN_SCALE_VAR = 2e-4;
 export interface ReplayOptions {
   config?: Partial<NavConfig>;
   roads: TiledRoadGraph | null;
-  /** Turn by the rear wheels instead of the phone's gyro. */
-  wheelYaw?: boolean;
   /** Where the driver says the car is, after the first batch, when its speed is known, or after `positionUs`. */
   position?: DriverPosition;
   /** What earlier drives have taught of the car's speed. */
@@ -30,10 +29,10 @@ export interface ReplayOptions {
   onFix?(fix: NavFix, outcome: FixOutcome): void;
 }
 
-/** Feeds a drive to a new navigator. */
+/** Feeds a drive to a new navigator, switched as the app is by default. */
 export function replay(inputs: readonly NavInput[], options: ReplayOptions): Navigator {
   const host = new LocalNavigatorHost();
-  host.setWheelYaw(options.wheelYaw ?? false);
+  host.setWheelYaw(DEFAULT_DEV_SETTINGS.wheelSpeed && DEFAULT_DEV_SETTINGS.wheelYaw);
   host.create(options.config ?? {}, 'engine-running');
   host.setRoadGraph(options.roads && { graph: options.roads });
   const nav = host.nav!;

@@ -18,8 +18,6 @@ export interface BadDayDrive {
   truth: TrueMotion;
   /** As the app's map has them. */
   roads: TiledRoadGraph;
-  /** The car tells the speed of each wheel. */
-  hasWheels: boolean;
 }
 
 export function simulateBadDay(
@@ -52,7 +50,6 @@ export function simulateBadDay(
     inputs: timed.filter(({ tUs }) => isHeard(day, (tUs - truth.startUs) / 1e6)),
     truth,
     roads: new RoadsWithout(bytes, new Set(missing)),
-    hasWheels: options.car?.speed === 'wheels',
   };
 }
 

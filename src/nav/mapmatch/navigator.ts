@@ -45,8 +45,9 @@ export class Navigator {
     this.s = newNavState(config, onMatcherError);
   }
 
-  onImu(sample: ImuSample): void {
-    onImu(this.s, sample);
+  /** `ofWheels` stands in for the phone's own sample where the car's wheels tell how it turns. */
+  onImu(sample: ImuSample, ofWheels: ImuSample | null = null): void {
+    onImu(this.s, sample, ofWheels);
   }
 
   onObdSpeed(reading: NavSpeed): void {

@@ -135,9 +135,16 @@ test('spoofed while parked', () => {
   expect(rig.told('gnss integrity')).toHaveLength(1);
 });
 
+test('a cheap phone and a plain adapter keep the car through a jam', () => {
+  const rig = createCarRig();
+  rig.setEngine('engine-running');
+  const cheap = drive('ABEFCBEDA', { phone: { gyroOffset: 0.02 } });
+  const { errorsM } = rig.drive(cheap, (input, atS) => !('fix' in input) || atS < 40);
+  expect(Math.max(...errorsM.slice(50))).toBeLessThan(60);
+});
+
 test('a phone that is picked up leaves the turns to the wheels', () => {
   const rig = createCarRig();
-  rig.service.setWheelYaw(true);
   const held = drive('ABEFCBEDA', { car: { speed: 'wheels' }, phone: { pickedUpS: [100, 115, 130] } });
   let byWheels = 0;
   const { errorsM } = rig.drive(held, (input, atS) => {

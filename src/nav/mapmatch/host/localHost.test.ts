@@ -76,6 +76,27 @@ describe('LocalNavigatorHost', () => {
     expect(dot?.mode === 'dr' && dot.headingRad).toBeCloseTo(1, 1);
   });
 
+  it('takes the wheels for the source of the turns from their first word until they are silent for long', () => {
+    const host = new LocalNavigatorHost();
+    host.setWheelYaw(true);
+    host.create({}, 'engine-running');
+    const told = vi.spyOn(host.nav!, 'setWheelYaw');
+    const changes: [atS: number, on: boolean][] = [];
+    for (let tenth = 0; tenth < 600; tenth++) {
+      // For half a minute they speak in one second of five.
+      if (tenth >= 100 && tenth < 400 && tenth % 50 < 10)
+        host.addWheels({ tUs: tenth * 1e5, speedMps: 10, wheelsMps: [10, 10, 10, 10] });
+      feed(host, [motionAt(tenth / 10)]);
+      const [on] = told.mock.lastCall!;
+      if (on !== changes.at(-1)?.[1]) changes.push([Math.round(tenth / 10), on]);
+    }
+    expect(changes).toEqual([
+      [0, false],
+      [10, true],
+      [47, false],
+    ]);
+  });
+
   it('answers no while there is nobody to ask', () => {
     const host = new LocalNavigatorHost();
     const answers: boolean[] = [];

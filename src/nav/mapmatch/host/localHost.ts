@@ -12,6 +12,9 @@ import type { NavInput, NavigatorHost, OnAnswer, OnFix, RoadGraphEntry } from '.
 /** A fix may come this much after its time and still tell something. */
 const MAX_FIX_DELAY_US = 2_000_000;
 
+/** Wheels that are silent for less still count as the source of the turns: each change costs the navigator what it knew of that. */
+const WHEELS_PAUSE_US = 10_000_000;
+
 export interface LocalHostOptions {
   observer?: {
     navigator?(navigator: Navigator): void;
@@ -42,7 +45,6 @@ export class LocalNavigatorHost implements NavigatorHost {
 
   create(config: Partial<NavConfig>, engine: EngineState): void {
     this.nav = new Navigator(config, error => this.report(error));
-    this.nav.setWheelYaw(this.wheels !== null);
     this.nav.setEngine(engine);
     this.newestUs = Number.NEGATIVE_INFINITY;
     this.options.observer?.navigator?.(this.nav);
@@ -62,7 +64,6 @@ export class LocalNavigatorHost implements NavigatorHost {
 
   setWheelYaw(on: boolean, exact = false): void {
     this.wheels = on ? new WheelYawSource(null, {}, exact) : null;
-    this.nav?.setWheelYaw(on);
   }
 
   seedWheelYaw(calibration: WheelYawCalibration, onAnswer: OnAnswer): void {
@@ -119,7 +120,7 @@ export class LocalNavigatorHost implements NavigatorHost {
       this.wheels?.learn(input.wheels);
       return;
     } else if ('imu' in input) {
-      nav.onImu(this.throughWheels(input.imu));
+      this.takeMotion(nav, input.imu);
     } else {
       nav.onObdSpeed(input.obd);
     }
@@ -127,14 +128,19 @@ export class LocalNavigatorHost implements NavigatorHost {
     observer?.fed?.(input.tUs);
   }
 
-  private throughWheels(sample: ImuSample): ImuSample {
-    if (!this.wheels) return sample;
+  /** Most cars never tell their wheels' speeds, whatever the setting says. */
+  private takeMotion(nav: Navigator, sample: ImuSample): void {
+    const ofWheels = this.throughWheels(sample);
+    if (ofWheels) this.wheelTurnsUs = sample.tUs;
+    nav.setWheelYaw(this.wheels !== null && sample.tUs - this.wheelTurnsUs <= WHEELS_PAUSE_US);
+    nav.onImu(sample, ofWheels);
+  }
+
+  private throughWheels(sample: ImuSample): ImuSample | null {
+    if (!this.wheels) return null;
     const { yawRate, valid } = this.phone.process(sample);
     this.wheels.addGyro(sample.tUs, valid ? yawRate : null);
-    const substitute = this.wheels.substitute(sample);
-    if (!substitute) return sample;
-    this.wheelTurnsUs = sample.tUs;
-    return substitute;
+    return this.wheels.substitute(sample);
   }
 
   private report(error: unknown): void {

@@ -32,7 +32,6 @@ export class WorkerNavigatorHost implements NavigatorHost {
   private nextId = 1;
   private readonly waiting = new Map<number, (reply: NavReply) => void>();
   private wheels: NavReply['wheels'] = { turnsUs: Number.NEGATIVE_INFINITY, calibration: null };
-  private wheelYawOn = false;
   private readonly times: MatcherTimes = { updateTimes: [], startTimes: [] };
   private particlesUntilMs = Number.NEGATIVE_INFINITY;
 
@@ -60,7 +59,6 @@ export class WorkerNavigatorHost implements NavigatorHost {
     this.link.post({ kind: 'create', navId: this.navId, config, engine });
     // Until the first reply the view shows what any new navigator would.
     const fresh = new Navigator(config);
-    fresh.setWheelYaw(this.wheelYawOn);
     fresh.setEngine(engine);
     this.show(snapshotOf(fresh, Number.NEGATIVE_INFINITY, false));
   }
@@ -87,7 +85,6 @@ export class WorkerNavigatorHost implements NavigatorHost {
   }
 
   setWheelYaw(on: boolean, exact = false): void {
-    this.wheelYawOn = on;
     this.link.post({ kind: 'wheelYaw', on, exact });
   }
 

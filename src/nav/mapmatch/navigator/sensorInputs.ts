@@ -21,14 +21,16 @@ const MANOEUVRE_RAD = Math.PI / 6;
 /** A manoeuvring car has moved by up to this much per radian. */
 const MANOEUVRE_M_PER_RAD = 6;
 
-/** Takes a motion sample of the phone. */
-export function onImu(s: NavState, measured: ImuSample): void {
-  const sample = s.wheelYaw ? measured : s.gyroRest.correct(measured);
+/** Takes a motion sample of the phone, and the one that the wheels have made of it. */
+export function onImu(s: NavState, measured: ImuSample, ofWheels: ImuSample | null): void {
+  const own = s.gyroRest.correct(measured);
+  const sample = ofWheels ?? own;
   const reading = s.imu.process(sample, s.wheelYaw ? null : speedForImu(s, sample.tUs));
   watchParking(s, sample, !reading.valid || sample.handled === true);
   watchStandstill(s, reading);
   s.felt.push(sample);
-  s.feltVelocity.push(sample);
+  // The wheels' sample is level but for its acceleration.
+  s.feltVelocity.push(own);
   advance(s, sample.tUs, reading.valid ? reading.yawRate : null);
   if (s.parked.isHeld) {
     s.copies.clear();

@@ -13,6 +13,7 @@ import { CalibrationStore } from '../calibrationStore';
 import { NavigatorService } from '../navigatorService';
 import type { NavigatorServiceDeps } from '../service/deps';
 import type { ShownPosition } from '../shownPosition';
+import { asInTheApp } from './asInTheApp';
 
 export const VIN = 'JM1BL1SF5A1234567';
 
@@ -66,8 +67,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     if (isMotionWaiting) waiting.push(...motion);
     else imu.emit({ motion, gyro: [], accel: [] });
   };
-  const createService = () =>
-    new NavigatorService({
+  const createService = () => {
+    const service = new NavigatorService({
       sensors: {
         gnss,
         imu,
@@ -98,6 +99,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       },
       ...options,
     });
+    return asInTheApp(service);
+  };
 
   const rig = {
     service: createService(),

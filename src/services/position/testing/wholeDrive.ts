@@ -17,6 +17,7 @@ import { CalibrationStore } from '../calibrationStore';
 import { NavigatorService } from '../navigatorService';
 import { PuckFeeder } from '../puck/puckFeeder';
 import type { NavigatorServiceDeps } from '../service/deps';
+import { asInTheApp } from './asInTheApp';
 
 const SLICE_MS = 100;
 const GARAGE_S = 300;
@@ -94,6 +95,7 @@ export async function followTrip(
     note: text => outcome.notes.push(text),
     ...options,
   });
+  asInTheApp(service);
   const feeder = new PuckFeeder({ position: service, nowMs: () => time.nowUs() / 1000 });
   feeder.start();
   let puck: (LatLon & { atUs: number }) | null = null;
