@@ -151,10 +151,6 @@ export class DrEkf {
     return this.P[state * STATES + state];
   }
 
-  covariance(state: number, other: number): number {
-    return this.P[state * STATES + other];
-  }
-
   /** Sigma along the longest axis of the position's error ellipse. */
   get positionSigma(): number {
     return Math.sqrt(maxEigenvalue(this.variance(E), this.P[E * STATES + N], this.variance(N)));
@@ -177,8 +173,8 @@ export class DrEkf {
     };
   }
 
-  clone(config = this.config): DrEkf {
-    const copy = new DrEkf(BLANK_START, config);
+  clone(): DrEkf {
+    const copy = new DrEkf(BLANK_START, this.config);
     copy.x.set(this.x);
     copy.P.set(this.P);
     return copy;

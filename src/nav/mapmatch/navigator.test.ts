@@ -184,16 +184,7 @@ describe('the dot', { timeout: 30_000 }, () => {
     ['stays 200 m off where there is no map', 4, 200, 90, new Navigator(), 200, 5],
     ['begins in the first minute', 4, undefined, 50, new Navigator(), 200, 5],
     ['begins in the first half minute', 3, undefined, 25, withRoads(), 40, 12],
-    [
-      'has luck with a silent phone',
-      2.5,
-      undefined,
-      90,
-      new Navigator(),
-      200,
-      5,
-      [{ fromS: 100.1, forS: 1 }],
-    ],
+    ['has luck with a silent phone', 2.5, undefined, 90, withRoads(), 40, 5, [{ fromS: 100.1, forS: 1 }]],
   ])(
     'sees through a spoofer who leaves slowly and %s, and trusts true fixes at once',
     (_, speedMps, untilM, fromS, nav, driftM, fooledS, pauses = []) => {

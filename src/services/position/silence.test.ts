@@ -421,7 +421,7 @@ test.each<[string, boolean, Interference]>([
   [
     'beside the car, it stays there',
     false,
-    { kind: 'reflected', headingRad: 0, awayM: 90, fromS: 150, toS: 500 },
+    { kind: 'dragged', headingRad: 0, speedMps: 8, fromS: 150, toS: 500 },
   ],
 ])('when a phone alone finds out that the fixes after a jam are false and %s', (_, goesBack, lie) => {
   const rig = createCarRig();

@@ -86,7 +86,7 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   verifyRoadShare: 0.75,
   /**
    * A stream that was believed until it slipped away from the car has to move so far: a spoofer may hold it a kilometre
-   * off. Only a dead reckoning that was wrong all the time makes true fixes slip away, and must not shut them out for ever.
+   * off. But true ones slip, too: where nothing else speaks against it and there is no map, `verifyM` is enough.
    */
   verifySlippedM: 10_000,
   /** Unless so many of all its fixes lie on roads: a town's streets are dense enough for three quarters of any. */

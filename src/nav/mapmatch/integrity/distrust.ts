@@ -16,6 +16,7 @@ interface StreamPlace {
   /** The dead reckoning falls ever farther behind it. */
   leftBehind: boolean;
   wholeRoadShare: number | null;
+  isMapped: boolean;
 }
 
 /**
@@ -36,6 +37,8 @@ export class Distrust {
   trial: StreamTrial;
   /** How the fixes had slipped from the car when that was seen. */
   private slip: Slip = { slippedM: 0, witnessed: false };
+  /** They also moved otherwise than the car over a short way, which no true ones do. */
+  private hasMisbehaved = false;
   /** The dead reckoning began anew from the first fix, with a doubtful heading. */
   private doubtful = false;
   /** Fixes in a row near the dead reckoning. */
@@ -67,6 +70,7 @@ export class Distrust {
     this.jumped = verdict === 'jump' || (this.jumped && this.refusedSegment === fix.segment);
     this.refusedSegment = mayPass ? NO_SEGMENT : fix.segment;
     this.slip = slip ?? this.slip;
+    this.hasMisbehaved ||= verdict !== 'jump' && !slip;
     this.trial = this.newTrial(fix, wasBelieved || this.trial.slipped);
     this.streak = null;
   }
@@ -114,7 +118,7 @@ export class Distrust {
 
   /** Whether the fixes have moved like the car for long enough to be true, wherever the dead reckoning is. */
   isProven({ seen, known }: Case, echoes: EchoTest, trust: Trust): boolean {
-    const { hypotheses, distanceM, roadShare = null, wholeRoadShare = null } = known;
+    const { hypotheses, distanceM, roadShare = null, wholeRoadShare = null, isMapped = false } = known;
     const { verifyTests, verifyRoadShare } = this.config;
     if (echoes.isEcho) return false;
     const awayM = hypotheses ? nearestM(hypotheses) : 0;
@@ -127,6 +131,7 @@ export class Distrust {
       isFar: this.isSpoof && hypotheses !== null && isFar(hypotheses, seen, this.config),
       awayM,
       leftBehind,
+      isMapped,
       // Where the car came from there is a road, whoever speaks of it.
       wholeRoadShare: echoes.mayBeEcho ? null : wholeRoadShare,
     };
@@ -158,16 +163,20 @@ export class Distrust {
     return returned || (!witnessed && isNearSure(places, seen, config, slipBackSigmas));
   }
 
-  private wayToProveM({ isFar, awayM, leftBehind, wholeRoadShare }: StreamPlace, trust: Trust): number {
+  private wayToProveM(place: StreamPlace, trust: Trust): number {
+    const { isFar, awayM, leftBehind, wholeRoadShare, isMapped } = place;
     const { drConfirmed, doubtful, jumped, trial } = this;
     const { verifyM, verifyConfirmedM, verifySlippedM, verifySlippedRoadShare } = this.config;
     const { vouchedM, leaptScale, jumpScale } = this.config;
+    const keepsToRoads = wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare;
+    // True fixes slip at times, too: only the roads can tell them from dragged ones.
+    if (trial.slipped && !this.hasMisbehaved && (keepsToRoads || !isMapped)) return verifyM;
     // Where nothing but false fixes may have vouched for the dead reckoning, its word delays true ones and no more.
     if (doubtful && trial.slipped) return verifyConfirmedM;
     // The app may have been opened while the first few fixes were false.
     if (jumped && !trial.slipped && !trust.knewPlace && trust.forM < verifyM) return verifyM;
     if (!drConfirmed) return isFar ? vouchedM : verifyM;
-    if (wholeRoadShare !== null && wholeRoadShare >= verifySlippedRoadShare) return verifyConfirmedM;
+    if (keepsToRoads) return verifyConfirmedM;
     if (trial.slipped) return verifySlippedM;
     if (!jumped || leftBehind || trust.forM < vouchedM) return verifyConfirmedM;
     const longM = Math.max(leaptScale * trust.forM, jumpScale * awayM);

@@ -44,6 +44,8 @@ export interface IntegrityContext {
   roadShare?: number | null;
   /** The same share of all fixes since the distrust began. */
   wholeRoadShare?: number | null;
+  /** During distrust: there is a map of where the fixes have gone since it began. */
+  isMapped?: boolean;
 }
 
 /** A fix before the judge. */

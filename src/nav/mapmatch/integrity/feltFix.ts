@@ -8,9 +8,7 @@ export interface Felt {
   turnedRad: number;
   /** For how long nobody knew how it turned. */
   unknownTurnS: number;
-  /** Counts how often something else was taken off what the gyro reads. */
-  gyroChanges: number;
-  /** What that reads at rest is known, and taken off. */
+  /** What the gyro reads at rest is known, and taken off. */
   isGyroKnown: boolean;
   /** For how long it was shaken as on a road, or slept. */
   drivenS: number;

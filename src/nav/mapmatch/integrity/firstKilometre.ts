@@ -72,7 +72,7 @@ export class FirstKilometre {
   draggedBy(fix: ToldFix, offRoads: boolean): Drag | null {
     if (this.marks.length === 0) return null;
     this.steadyDrag.note(fix);
-    return this.steadyDrag.sure(offRoads);
+    return offRoads ? this.steadyDrag.sure : null;
   }
 
   /** What has most likely led them away, now that they are known to lie. */

@@ -57,10 +57,10 @@ class Drive {
       slip: slips ? { sinceUs: 0, slippedM: offM, sigmaM: 10, witnessed } : null,
       roadShare,
       wholeRoadShare: roadShare,
+      isMapped: roadShare !== null,
       phone: {
         turnedRad: 0,
         unknownTurnS: 0,
-        gyroChanges: 0,
         isGyroKnown: true,
         drivenS: this.tS,
         stillForS: feelsDrive ? 0 : 1,
@@ -245,12 +245,12 @@ describe('GnssIntegrity', () => {
   });
 
   it.each([
-    ['they lie on roads', { roadShare: 1 }, 0, 2],
+    ['they lie on roads', { roadShare: 1 }, 0, 0.2],
     ['a town has roads nearly everywhere', { roadShare: 0.8 }, 0, 10],
     ['the car stood while they moved, as on a ferry', {}, 600, 1],
     ['the ferry was a short one', {}, 200, 2],
     ['the phone felt a tow truck', { feelsDrive: true }, 120, 0.2],
-    ['there is no map', {}, 0, 10],
+    ['there is no map', {}, 0, 0.2],
   ])('believes fixes that slipped away from the car again when %s', (_, options, carriedM, afterKm) => {
     const drive = new Drive();
     drive.fixes(30);
@@ -261,6 +261,16 @@ describe('GnssIntegrity', () => {
     const believed = words(verdicts).indexOf('ok');
     expect(believed / 100).toBeCloseTo(afterKm, 0);
     expect(verdicts[believed]).toMatchObject({ verified: true });
+  });
+
+  it('is slow to believe them without a map when they also moved farther than the car', () => {
+    const drive = new Drive();
+    drive.fixes(30);
+    drive.go(1).fix(60, { slips: true });
+    drive.undoSlip();
+    const leaving = [1, 2, 3, 4, 5, 6, 7, 8].map(s => drive.go(1).fix(60 + 25 * s));
+    expect(words(leaving)).toContain('shape');
+    expect(words(drive.fixes(500, 260, { drSigmaM: 40 }))).not.toContain('ok');
   });
 
   it.each([

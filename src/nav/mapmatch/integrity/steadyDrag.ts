@@ -33,11 +33,10 @@ const LEAST_MPS = 1.5;
 const MOST_LEFT = 0.6;
 
 /**
- * What it takes to believe in a drag. `gain`: the sum of squared errors is so much smaller with it than with anything else. A receiver
- * that smooths for two seconds comes close to the second figure when the car drives off, but its fixes lie on roads.
+ * What it takes to believe in a drag. `gain`: the sum of squared errors is so much smaller with it than with anything else. True fixes
+ * reach it too when the car drives off, so only those that have left the roads are refused for it.
  */
-const SURE = { gain: 40, ledM: 40, phoneMayTurn: true };
-const SURE_OFF_ROADS = { ...SURE, gain: 18 };
+const SURE = { gain: 18, ledM: 40, phoneMayTurn: true };
 /** Fixes that are known to lie were not misjudged for a phone that turned in its mount. */
 const LIKELY = { gain: 18, ledM: 15, phoneMayTurn: false };
 
@@ -85,9 +84,9 @@ export class SteadyDrag {
     this.last = { fix, own };
   }
 
-  /** What leads the fixes away for certain, and has done harm. `offRoads`: the latest ones lay beside the roads of the map. */
-  sure(offRoads: boolean): Drag | null {
-    return this.find(offRoads ? SURE_OFF_ROADS : SURE);
+  /** What leads fixes away for certain that run beside the roads, and has done harm. */
+  get sure(): Drag | null {
+    return this.find(SURE);
   }
 
   /** What may have led them away, now that they are known to lie. */

@@ -20,6 +20,7 @@ function drive({
   pauseS = 0,
   isCareful = false,
   isNoticed = false,
+  offRoads = false,
 }): Slip | null {
   const copies = new FilterCopies(DEFAULT_COPIES);
   const pushes = isNoticed ? [{ tUs: fromS * 1e6, e: draggedMps, n: 0 }] : [];
@@ -42,7 +43,7 @@ function drive({
     if (isCareful) copies.readSpeed(tUs, ekf => ekf.updateObdSpeed(SPEED_MPS, 0.3));
     const courseRad = rampRad ? null : heading + bentRad;
     const fix = { tUs, distanceM: s * SPEED_MPS, e: east, n: north, sigmaM: 4, courseRad };
-    slip = copies.compare({ ...fix, lagS: 0, speedMps: SPEED_MPS }, false, pushes);
+    slip = copies.compare({ ...fix, lagS: 0, speedMps: SPEED_MPS }, offRoads, pushes);
     const psi = heading + (s >= 60 ? turnedRad : 0);
     const sigmas = { posSigma: 2, psiSigma: 0.01, speedSigma: 0.1 };
     const params = { ksVar: 1e-6, bwVar: 1e-8 };
@@ -57,15 +58,12 @@ describe('copies of the filter', () => {
     expect(drive({ draggedMps: 3 })).not.toBeNull();
   });
 
-  it('see them leave more slowly the longer they have kept to true ones', () => {
-    expect(drive({ draggedMps: 1, fromS: 70 })).toBeNull();
-    expect(drive({ draggedMps: 0.7, fromS: 250 })).not.toBeNull();
-  });
-
-  it('see a slow drag that bends the courses once the phone has noticed that, too', () => {
-    const drag = { draggedMps: 1, fromS: 250, isCareful: true };
-    expect(drive(drag)).toBeNull();
-    expect(drive({ ...drag, isNoticed: true })).toMatchObject({ witnessed: true });
+  it.each([
+    ['a push that the phone missed, beside the roads', { isNoticed: true, offRoads: true }, true],
+    ['such a push on the roads, as true fixes have them', { isNoticed: true }, undefined],
+    ['nothing but that they run beside the roads', { offRoads: true }, undefined],
+  ])('hear of a slow drag that bends the courses by %s', (_, how, witnessed) => {
+    expect(drive({ draggedMps: 1, fromS: 250, isCareful: true, ...how })?.witnessed).toBe(witnessed);
   });
 
   it('follow the car round a bend that the phone slept through, and no false fixes', () => {

@@ -3,7 +3,6 @@ import type { NavSpeed } from '../inputs';
 import type { Push } from '../integrity/feltFix';
 import { CopyRecord, DEFAULT_COPY_RECORD } from './copyRecord';
 import { DEFAULT_COPY, FilterCopy, type FirstFix, type LateFix } from './filterCopy';
-import { SteadyFilter } from './steadyFilter';
 import type { Step } from './step';
 
 /** Settings of the test whether the fixes slip away from the car. */
@@ -24,8 +23,6 @@ export const DEFAULT_COPIES = {
   settledHeadingSigmaRad: 0.05,
   /** No reflection reaches so far, so such fixes are refuted more easily. */
   beyondReflectionsM: 80,
-  /** Fixes so far off are refuted by copies whose like have kept to true fixes for long. */
-  provenFloorM: 50,
   /** Squared offset, in units of its variance, that refutes a fix: four sigmas. */
   gate: 16,
   /** Reflections reach so far, and a smaller lie does no harm. */
@@ -33,16 +30,14 @@ export const DEFAULT_COPIES = {
   // The same for fixes that run beside the roads of the map.
   offRoadGate: 9,
   offRoadFloorM: 30,
-  // The same where another witness saw the fixes leave the car as fast and in the same direction.
-  witnessSigmas: 2.4,
+  // The same where, besides, the phone has missed a push that leads them away as fast and in the same direction.
+  witnessSigmas: 1.2,
   witnessFloorM: 55,
   /** Then the copy knows where the car is to within so much. */
   witnessedSigmaM: 18,
   /** So many refuted fixes in a row, over so long, prove the slip. */
   fixes: 3,
   forUs: 1_900_000,
-  /** Copies that rely on their like take longer: younger ones, who know better where the car is, may speak first. */
-  provenForUs: 5_900_000,
 };
 
 export type CopiesConfig = typeof DEFAULT_COPIES;
@@ -53,7 +48,7 @@ export interface Slip {
   slippedM: number;
   /** Uncertainty of the copy's position and the fix together. */
   sigmaM: number;
-  /** The courses of the fixes, or the phone's accelerometer, have seen it too. */
+  /** The phone's accelerometer has seen it too. */
   witnessed: boolean;
   /** Where the car is by its own instruments. */
   ekf: DrEkf;
@@ -92,8 +87,6 @@ export class FilterCopies {
   private drivenUs = 0;
   private lastCalledUs = Number.NEGATIVE_INFINITY;
   private record: CopyRecord;
-  /** What copies are made of. */
-  private steady: SteadyFilter | null = null;
   /** Since when the filter has been sure of the heading; null while it isn't. */
   private sureSinceUs: number | null = null;
   private speedReadUs = Number.NEGATIVE_INFINITY;
@@ -121,7 +114,6 @@ export class FilterCopies {
 
   clear(): void {
     this.list = [];
-    this.steady = null;
     this.lastCalledUs = Number.NEGATIVE_INFINITY;
     this.sureSinceUs = null;
     this.dtS = this.turnRad = this.standingS = this.pausedS = 0;
@@ -141,27 +133,19 @@ export class FilterCopies {
       return;
     }
     this.sureSinceUs ??= tUs;
-    this.moveOn();
-    this.steady ??= new SteadyFilter(ekf, this.config.yawScaleSigma);
-    this.steady.follow(ekf, fix, this.straightS >= COURSE_LATE_S ? fix.courseRad : null);
     if (tUs - Math.max(startedUs, this.sureSinceUs) < settleUs || this.drivenUs - this.lastCalledUs < everyUs)
       return;
     this.lastCalledUs = this.drivenUs;
-    const last = this.list.at(-1);
-    this.list.push(
-      new FilterCopy(this.steady.copyOf(ekf), fix, this.config, {
-        madeUs: this.drivenUs,
-        deflation: this.record.following(last?.deflation),
-        feltRad: last?.feltRad ?? 0,
-      }),
-    );
+    this.moveOn();
+    const feltRad = this.list.at(-1)?.feltRad ?? 0;
+    this.list.push(new FilterCopy(ekf.clone(), fix, this.config, { madeUs: this.drivenUs, feltRad }));
   }
 
   /** A step of the dead reckoning; without a yaw rate nobody knows how the car turned. */
   predict({ dtS, speedMps, yawRate, speedKnown, standing, paused }: Step, gyroNoise: number): void {
     if (speedMps !== 0) this.drivenUs += dtS * 1_000_000;
     if (this.list.length > 0 && this.drivenUs - this.list[0].madeUs >= this.config.untilUs) this.list.shift();
-    if (!this.steady && this.list.length === 0) return;
+    if (this.list.length === 0) return;
     // Without the car's speed the copies would only guess.
     if (dtS > LONGEST_STEP_S || !speedKnown) {
       this.clear();
@@ -191,8 +175,6 @@ export class FilterCopies {
     const missed = (change * change * (untilS ** 3 - this.pausedS ** 3)) / 12;
     const noise = Math.sqrt(gyroNoise * gyroNoise + missed / dtS);
     for (const copy of this.list) copy.predict(dtS, this.turnRate, noise);
-    // After a pause the filter finds the heading again sooner.
-    this.steady = null;
     this.pausedS = untilS;
     this.straightS = 0;
     for (const copy of this.list) {
@@ -203,28 +185,23 @@ export class FilterCopies {
   /** Follows the frame's origin, which moved by (dE, dN). */
   shift(dE: number, dN: number): void {
     for (const copy of this.list) copy.shift(dE, dN);
-    this.steady?.ekf.shift(dE, dN);
   }
 
   /** The car was so many seconds ahead of the fixes that the copies began with. */
   moveAhead(byS: number): void {
     for (const copy of this.list) copy.moveAhead(byS);
-    this.steady?.ekf.moveAhead(byS);
   }
 
-  /** The car's speed comes from another source, whose scale the filter knows and each copy remembers. */
-  changeSource(filter: DrEkf, from: NavSpeed['source'], to: NavSpeed['source'], odometerM: number): void {
+  /** The car's speed comes from another source, whose scale each copy remembers. */
+  changeSource(from: NavSpeed['source'], to: NavSpeed['source'], odometerM: number): void {
     this.moveOn();
     for (const { scales, ekf } of this.list) scales.change(ekf, from, to, odometerM);
-    const { ks, ksVar } = filter.params();
-    this.steady?.ekf.changeSpeedScale(ks, ksVar);
   }
 
   /** What the filter learns of the car's own instruments, the copies learn too. */
   each(apply: (ekf: DrEkf) => void): void {
     this.moveOn();
     for (const { ekf } of this.list) apply(ekf);
-    if (this.steady) apply(this.steady.ekf);
   }
 
   /** The car's speed, of which one reading in each step is enough: some cars tell it ten times a second. */
@@ -259,61 +236,48 @@ export class FilterCopies {
    */
   compare(fix: LateFix, offRoads: boolean, pushes: readonly Push[]): Slip | null {
     const { config, record } = this;
-    const { fixes, forUs, provenForUs } = config;
+    const { fixes, forUs } = config;
     const { tUs } = fix;
     const gate = record.inflation * (offRoads ? config.offRoadGate : config.gate);
     const floorM = offRoads ? config.offRoadFloorM : config.floorM;
-    const provenGate = offRoads ? config.offRoadGate : config.gate;
-    const provenFloorM = offRoads ? config.offRoadFloorM : config.provenFloorM;
+    // True fixes change their velocity unfelt, too: that tells something only of those that have left the roads.
+    const isBorneOut = (copy: FilterCopy) => offRoads && pushes.some(push => copy.isLeftSince(push));
     this.moveOn();
     if (this.pausedS > 0) return null;
     this.list = this.list.filter(({ lost, ekf }) => lost || ekf.psiSigma < config.headingSigmaRad);
     const course = this.straightS >= COURSE_LATE_S ? fix.courseRad : null;
-    let left: { copy: FilterCopy; awayM: number; sigmaM: number; insists: boolean } | null = null;
+    let left: { copy: FilterCopy; awayM: number; sigmaM: number } | null = null;
     let elderAgrees = false;
     for (const copy of this.list) {
       if (copy.lost && (course === null || !copy.findWay(fix, course))) continue;
-      const { awayM, sigmaM, nis, provenNis, phoneTurned } = copy.compare(fix);
+      const { awayM, sigmaM, nis, phoneTurned } = copy.compare(fix);
       this.prove(copy, tUs, nis);
-      const farGate = config.gate * record.farInflation(copy.deflation);
+      const farGate = config.gate * record.farInflation;
       const far = (nis > gate && awayM >= floorM) || (nis > farGate && awayM >= config.beyondReflectionsM);
-      const farAsProven = provenNis !== null && provenNis > provenGate && awayM >= provenFloorM;
       // Fixes that left the car left all copies. One alone was made of a filter that reflections had turned.
       const mayRefute = !elderAgrees && (offRoads || !phoneTurned);
       if (nis <= gate && awayM < config.floorM) elderAgrees = true;
-      const { refuted, refutedAsProven } = copy;
-      const insists = refuted.lasts(far && mayRefute, tUs, fixes, forUs);
-      const asProven = refutedAsProven.lasts(farAsProven && mayRefute, tUs, fixes, provenForUs);
-      const witnessM = config.witnessSigmas * Math.sqrt(copy.provenShare) * sigmaM;
-      const isFar = awayM >= Math.max(config.witnessFloorM, witnessM);
-      const isWitnessed = copy.witnessed.lasts(isFar && copy.isBorneOut(pushes), tUs, fixes, forUs);
-      if (insists || asProven || isWitnessed) left ??= { copy, awayM, sigmaM, insists };
+      const insists = copy.refuted.lasts(far && mayRefute, tUs, fixes, forUs);
+      const isFar = awayM >= Math.max(config.witnessFloorM, config.witnessSigmas * sigmaM);
+      const isWitnessed = copy.witnessed.lasts(isFar && isBorneOut(copy), tUs, fixes, forUs);
+      if (insists || isWitnessed) left ??= { copy, awayM, sigmaM };
     }
     if (!left) return null;
-    const { copy, awayM, sigmaM, insists } = left;
+    const { copy, awayM, sigmaM } = left;
     const slip = { sinceUs: copy.sinceUs, slippedM: awayM, sigmaM };
     // A copy made while the fixes were leaving already followed them for a part of the way.
     const sawMost = (each: FilterCopy) => !each.lost && each.awayM >= SAW_SHARE * awayM;
-    const witness = this.list.findLast(each => sawMost(each) && each.isBorneOut(pushes));
+    const witness = this.list.findLast(each => sawMost(each) && isBorneOut(each));
     if (witness) return { ...slip, witnessed: true, ekf: witness.sureWithin(config.witnessedSigmaM) };
     // The youngest copy that the fixes have left in the same way has erred for the shortest time.
     const youngest = this.list.findLast(each => !each.lost && each.isLeftLike(copy)) ?? copy;
-    return { ...slip, witnessed: false, ekf: insists ? youngest.ekf : youngest.asGoodAsOthers(fix) };
+    return { ...slip, witnessed: false, ekf: youngest.ekf };
   }
 
   private prove(copy: FilterCopy, tUs: number, nis: number): void {
-    const { provenUs, provenForLongUs, provenScaleSigma } = this.config;
-    const ageUs = tUs - copy.sinceUs;
-    const soon = !copy.proven && ageUs >= provenUs;
-    const forLong = !copy.provenForLong && ageUs >= provenForLongUs;
-    if (!soon && !forLong) return;
-    if (soon) this.record.noteSoon(nis);
-    else if (copy.scaleSigma <= provenScaleSigma) this.record.noteForLong(nis);
+    if (copy.proven || tUs - copy.sinceUs < this.config.provenUs) return;
     copy.proven = true;
-    copy.provenForLong = forLong;
-    for (const each of this.list) {
-      if (!each.wasLost) each.deflation = this.record.best(each.deflation);
-    }
+    this.record.note(nis);
   }
 
   private moveOn(): void {
@@ -325,7 +289,7 @@ export class FilterCopies {
     this.turnRate = turnRate;
     this.pausedS = 0;
     this.straightS = Math.abs(turnRate) < STRAIGHT_RADPS ? this.straightS + dtS : 0;
-    for (const each of this.steady ? [...this.list, this.steady] : this.list) {
+    for (const each of this.list) {
       const yawRate = blind ? null : (turnRad + standingS * each.ekf.gyroBias) / dtS;
       each.predict(dtS, yawRate, gyroNoise);
     }

@@ -1,8 +1,7 @@
 import { wrapAngle } from '../../geo/angle';
 import { atan2, cos, hypot, sin } from '../../geo/portableMath';
-import { type DrEkf, IX } from '../ekf';
+import type { DrEkf } from '../ekf';
 import type { Push } from '../integrity/feltFix';
-import { type Deflation, NOTHING_PROVEN } from './copyRecord';
 import type { SpeedScales } from './speedScales';
 
 /** The last fix that the filter took before it was copied. */
@@ -16,8 +15,6 @@ export interface FirstFix {
   /** Where the fix has the car by now. */
   e: number;
   n: number;
-  /** The car's course by now, when the fix has one. */
-  courseRad: number | null;
 }
 
 /** A fix in the navigator's frame, which shows where the car was `lagS` before. */
@@ -41,8 +38,6 @@ export interface Comparison {
   sigmaM: number;
   /** Squared offset, in units of its variance. */
   nis: number;
-  /** The same if the copy is as good as earlier ones were; null while nothing is known of them. */
-  provenNis: number | null;
   /** The phone may have turned in its mount, and misled the copy. */
   phoneTurned: boolean;
 }
@@ -65,9 +60,6 @@ export const DEFAULT_COPY = {
   headingSigmaRad: 0.1,
 };
 
-/** A receiver's course is hardly truer than that. */
-const COURSE_SIGMA_RAD = 0.03;
-
 /** How far a car may turn while nobody looks. */
 const ANY_TURN_RAD = 1.5;
 
@@ -81,12 +73,8 @@ const KEPT_US = 4_000_000;
 const KEPT_M = 20;
 /** Older copies err by more, and there is a younger one. */
 const LONGEST_KEPT_US = 40_000_000;
-/** A copy that is less sure of the speed's scale leaves the true fixes of a fast car by itself. */
-const SURE_SCALE = 0.005;
 /** A copy made after the fixes began to leave the car sees only a part of it. */
 const LIKE_SHARE = 0.7;
-/** A wrong scale of the car's speed would mislead both witnesses alike. */
-const SCALE_SIGMAS = 3;
 
 /** How far a fix lies from a copy, and from where the courses of the fixes led. */
 interface Offset {
@@ -118,27 +106,22 @@ export class FilterCopy {
   readonly sinceUs: number;
   /** How long the car had driven by then. */
   readonly madeUs: number;
-  deflation: Deflation;
-  /** It has been compared with a fix at the ages for that. */
+  /** It has been compared with a fix at the age for that. */
   proven = false;
-  provenForLong = false;
-  /** Fixes that it has refuted in a row, by what it claims of itself and by what its like have proven. */
+  /** Fixes that it has refuted in a row. */
   readonly refuted = new Streak();
-  readonly refutedAsProven = new Streak();
   /** The same by what another witness has seen too. */
   readonly witnessed = new Streak();
 
   /** Nobody knows how the car turned while the phone was silent. */
   lost = false;
-  /** It was so once. */
-  wasLost = false;
 
   /** How much the heading has turned since the courses of the fixes agreed with it. */
   feltRad: number;
 
   private readonly driftShare: number;
   /** How wrong the speed's scale may be. */
-  readonly scaleSigma: number;
+  private readonly scaleSigma: number;
   /** By how much the course of the latest fix turned away from the copy's heading. */
   private turnedRad = 0;
   /** How fast the fixes leave the copy, m/s. */
@@ -146,8 +129,6 @@ export class FilterCopy {
   /** Of the latest fix, and its time. */
   private offset: Offset = { e: 0, n: 0, ledE: 0, ledN: 0 };
   private offsetUs: number;
-  /** True fixes lie no farther than this from where the car's speed leads along their courses. */
-  private courseLimitM = 0;
   /** Of all fixes. */
   private readonly offsets: { tUs: number; e: number; n: number }[] = [];
   /** The copy's covariance when the phone fell silent. */
@@ -166,10 +147,9 @@ export class FilterCopy {
     readonly ekf: DrEkf,
     private readonly first: FirstFix,
     private readonly config: typeof DEFAULT_COPY,
-    { madeUs, deflation, feltRad }: { madeUs: number; deflation: Deflation; feltRad: number },
+    { madeUs, feltRad }: { madeUs: number; feltRad: number },
   ) {
     this.madeUs = madeUs;
-    this.deflation = deflation;
     this.feltRad = feltRad;
     ekf.doubtYawScale(config.yawScaleSigma);
     this.sinceUs = first.tUs;
@@ -214,11 +194,10 @@ export class FilterCopy {
     if (!this.lost) this.beforePause.set(this.ekf.P);
   }
 
-  /** The phone has been silent for so long that nobody knows how the car turned. What earlier copies proved no longer holds. */
+  /** The phone has been silent for so long that nobody knows how the car turned. It is no test of its like any more. */
   loseWay(): void {
-    this.lost = this.wasLost = true;
-    this.proven = this.provenForLong = true;
-    this.deflation = NOTHING_PROVEN;
+    this.lost = true;
+    this.proven = true;
   }
 
   /**
@@ -264,12 +243,10 @@ export class FilterCopy {
     // What was felt halves with each fix that agrees, so a turn still explains twice as much.
     const explained = Math.abs(this.turnedRad) < config.agreedRad + 2 * this.feltRad;
     const ledM = config.turnedSigmas * fixesM + hypot(config.turnedShare, this.scaleSigma) * drivenM;
-    this.courseLimitM = ledM + SCALE_SIGMAS * this.scaleSigma * drivenM;
     return {
       awayM: hypot(e - ekf.east, n - ekf.north),
       sigmaM: hypot(sigmaM, ekf.positionSigma),
       nis,
-      provenNis: this.provenNis(fixesM, driftM),
       phoneTurned: explained && hypot(e - this.e, n - this.n) < ledM,
     };
   }
@@ -286,34 +263,12 @@ export class FilterCopy {
     this.offsets.push({ tUs, e: offset.e, n: offset.n });
   }
 
-  /**
-   * Where the car is by a copy that relied on its like. Fixes that left it so slowly in its whole life bent their courses
-   * little: so these correct a heading that was led astray before.
-   */
-  asGoodAsOthers({ tUs, courseRad, speedMps }: LateFix): DrEkf {
-    const ekf = this.ekf.clone();
-    // Half way between what it claims and what its like have proven: it may be the worst of them.
-    ekf.deflatePose(Math.sqrt(this.provenShare));
-    if (courseRad === null) return ekf;
-    const leavingMps = this.awayM / ((tUs - this.sinceUs) / 1_000_000);
-    ekf.updateHeading(courseRad - ekf.psi, hypot(COURSE_SIGMA_RAD, leavingMps / speedMps));
-    return ekf;
-  }
-
   /** Where the car is by this copy, which is no farther off than that. */
   sureWithin(sigmaM: number): DrEkf {
     const ekf = this.ekf.clone();
     const { positionSigma } = ekf;
     if (positionSigma > sigmaM) ekf.deflatePose((sigmaM / positionSigma) ** 2);
     return ekf;
-  }
-
-  /**
-   * Whether another witness saw the fixes leave the car as fast and in the same direction as they have left the copy. Then nothing is wrong
-   * but the fixes, not even a phone that turned in its mount.
-   */
-  isBorneOut(pushes: readonly Push[]): boolean {
-    return this.isLeftByCourses() || pushes.some(push => this.isLeftSince(push));
   }
 
   /** How far the latest fix lies from where this copy has the car. */
@@ -326,52 +281,20 @@ export class FilterCopy {
     return this.offset.e * e + this.offset.n * n >= LIKE_SHARE * (e * e + n * n);
   }
 
-  /** The fixes lie as far from where the car's speed leads along their own courses. */
-  private isLeftByCourses(): boolean {
-    const { e, n, ledE, ledN } = this.offset;
-    const awayM = hypot(ledE, ledN);
-    return awayM > this.courseLimitM && hypot(e - ledE, n - ledN) <= WITNESS_SHARE * awayM;
-  }
-
-  /** The fixes kept to the copy until a push that nobody felt, and have followed that since. */
-  private isLeftSince(push: Push): boolean {
+  /**
+   * Whether the fixes kept to the copy until a push that nobody felt, and have followed that since. Then nothing is wrong but the
+   * fixes, not even a phone that turned in its mount.
+   */
+  isLeftSince(push: Push): boolean {
     const { offsets, offset, offsetUs, sinceUs } = this;
     const keptUs = push.tUs - sinceUs;
-    if (keptUs < KEPT_US || keptUs > LONGEST_KEPT_US || this.scaleSigma > SURE_SCALE) return false;
+    if (keptUs < KEPT_US || keptUs > LONGEST_KEPT_US) return false;
     const then = offsets.find(({ tUs }) => tUs >= push.tUs);
     if (!then || hypot(then.e, then.n) > KEPT_M) return false;
     const forS = (offsetUs - then.tUs) / 1_000_000;
     const [ledE, ledN] = [forS * push.e, forS * push.n];
     const missM = hypot(offset.e - then.e - ledE, offset.n - then.n - ledN);
     return missM <= WITNESS_SHARE * hypot(ledE, ledN);
-  }
-
-  /** Its squared errors as a share of what it claims, when it is as good as its like. */
-  get provenShare(): number {
-    return Math.min(this.deflation.soon, this.deflation.forLong);
-  }
-
-  /**
-   * The squared offset in units of the variance that a copy has which is as good as earlier ones. Straight roads prove no yaw scale,
-   * and the speed's scale is in doubt again after false fixes, so what these may do to the position counts whole.
-   */
-  private provenNis(fixesM: number, driftM: number): number | null {
-    const { ekf, offset } = this;
-    const deflation = this.provenShare;
-    if (deflation === 1) return null;
-    const ownM = fixesM * fixesM + deflation * driftM * driftM;
-    let ee = ownM + deflation * ekf.variance(IX.E);
-    let nn = ownM + deflation * ekf.variance(IX.N);
-    let en = deflation * ekf.covariance(IX.E, IX.N);
-    for (const scale of [IX.KW, IX.KS]) {
-      const rest = (1 - deflation) / ekf.variance(scale);
-      const [scaleE, scaleN] = [ekf.covariance(IX.E, scale), ekf.covariance(IX.N, scale)];
-      ee += rest * scaleE * scaleE;
-      nn += rest * scaleN * scaleN;
-      en += rest * scaleE * scaleN;
-    }
-    const { e, n } = offset;
-    return (nn * e * e - 2 * en * e * n + ee * n * n) / (ee * nn - en * en);
   }
 
   /**

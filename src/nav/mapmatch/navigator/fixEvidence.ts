@@ -54,10 +54,11 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
   // Fixes that were led ahead of the car or behind it lie on its road all the same.
   const onOwnRoad = hypotheses !== null && integrity.sawSlip && Math.abs(ahead) > IN_LINE_COS;
   let beside: RoadBeside | null | undefined;
-  map.fixFit.note(stats.obdDistanceM + integrity.toldM, () => {
+  const askRoads = () => {
     if (!hypotheses) beside = roadBeside(s, fix, place);
-    return onOwnRoad ? null : isOnRoad(s, fix, place);
-  });
+    return isOnRoad(s, fix, place);
+  };
+  map.fixFit.note(stats.obdDistanceM + integrity.toldM, askRoads, !onOwnRoad);
   const latestRoadShare = map.fixFit.share(OFF_ROADS_FIXES);
   const offRoads = (latestRoadShare ?? 1) <= OFF_ROADS_SHARE;
   notePush(s, fix);
@@ -69,7 +70,6 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
     phone: {
       turnedRad,
       unknownTurnS: stats.imuInvalidS,
-      gyroChanges: s.gyroRest.changes,
       isGyroKnown: s.gyroRest.isKnown,
       drivenS: s.felt.totals.drivenS,
       stillForS: s.felt.stillForS(fix.tUs),
@@ -88,6 +88,7 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
     latestRoadShare,
     roadShare: distrusts ? map.fixFit.latestShare : null,
     wholeRoadShare: distrusts ? map.fixFit.wholeShare : null,
+    isMapped: map.fixFit.isMapped,
   };
 }
 
@@ -166,7 +167,7 @@ function notePush(s: NavState, { tUs, speedMps, courseRad = 0 }: NavFix): void {
 }
 
 /** The course that the fix would have by now, with the turn since then. */
-export function courseNow(
+function courseNow(
   { filter, config }: NavState,
   { courseRad, speedMps = 0 }: NavFix,
   atUs: number,

@@ -3,7 +3,6 @@ import { hypot } from '../../geo/portableMath';
 import type { NavFix } from '../inputs';
 import { clearDoubt, noteCoarseFix, type Relocation } from './doubt';
 import { resetTo } from './filterStarts';
-import { courseNow } from './fixEvidence';
 import { startMapMatch } from './mapMatching';
 import { DRIVER_WORD_M } from './navConfig';
 import type { FixOutcome } from './navRecords';
@@ -94,7 +93,7 @@ function makeCopy(s: NavState, { fix, sigma: sigmaM, e, n, atUs }: LocatedFix): 
   if (!s.wheelYaw && !s.gyroRest.isKnown && tUs - s.firstTUs! < GYRO_KNOWN_AFTER_US) return;
   const { ekf } = s.filter!;
   const then = s.filter!.at(atUs);
-  const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n, courseRad: courseNow(s, fix, atUs) };
+  const now = { e: e + ekf.east - then.e, n: n + ekf.north - then.n };
   const { obdDistanceM: distanceM } = s.stats;
   const { speedScales: scales } = s;
   s.copies.add(ekf, { tUs, sigmaM, distanceM, scales, ...now }, s.started!.tUs);

@@ -35,8 +35,6 @@ export class GyroRest {
   private offset = ZERO;
   /** What it reads at rest has been learnt. */
   isKnown = false;
-  /** Counts how often something else was taken off. */
-  changes = 0;
   /** As the phone lay last. */
   gravity = ZERO;
 
@@ -112,8 +110,6 @@ export class GyroRest {
   /** The gyro reads this at rest, in the axes of the phone, beside what is taken off already. */
   learn(reads: Vector | null): void {
     this.isKnown = true;
-    if (!reads) return;
-    this.offset = add(this.offset, reads);
-    this.changes += 1;
+    if (reads) this.offset = add(this.offset, reads);
   }
 }

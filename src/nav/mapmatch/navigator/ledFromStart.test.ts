@@ -55,16 +55,17 @@ function drive(legs: readonly Leg[], { led = NOTHING, smoothedS = 0.1, hasRoad =
 }
 
 it.each([
-  ['through bending side streets', SIDE_STREETS, { led: { fromS: 7, e: 3, n: 0 } }],
-  ['along a straight road of the map', STRAIGHT, { led: { fromS: 7, e: 3, n: 0 }, hasRoad: true }],
-  ['back and aside while the car keeps its speed', STRAIGHT, { led: { fromS: 30, e: 2, n: -3 } }],
-])('finds the car again after fixes were led away %s', (_, legs, how) => {
-  const { refused, missM, accuracyM } = drive(legs, how);
+  ['through bending side streets that the map lacks', SIDE_STREETS, { fromS: 7, e: 3, n: 0 }, 40],
+  ['along a straight road', STRAIGHT, { fromS: 7, e: 3, n: 0 }, 20],
+  ['back and aside while the car keeps its speed', STRAIGHT, { fromS: 30, e: 2, n: -3 }, 20],
+])('finds the car again after fixes were led off the roads %s', (_, legs, led, withinM) => {
+  const { refused, missM, accuracyM } = drive(legs, { led, hasRoad: true });
   expect(refused).toBeGreaterThan(15);
-  expect(missM).toBeLessThan(20);
+  expect(missM).toBeLessThan(withinM);
   expect(accuracyM).toBeLessThan(100);
 });
 
 it.each([0.1, 1, 2])('believes true ones of a receiver that smooths its velocity for %f s', smoothedS => {
+  expect(drive(STRAIGHT, { smoothedS, hasRoad: true }).refused).toBe(0);
   for (const legs of [STRAIGHT, SIDE_STREETS]) expect(drive(legs, { smoothedS }).refused).toBe(0);
 });

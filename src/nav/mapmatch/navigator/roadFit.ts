@@ -8,18 +8,24 @@ const ENOUGH = 12;
  * as it does, but through houses.
  */
 export class RoadFit {
+  /** The map has known the place of some of them. */
+  isMapped = false;
   /** Oldest first. */
   private onRoad: boolean[] = [];
   private notedM = Number.NEGATIVE_INFINITY;
   private noted = 0;
   private notedOnRoad = 0;
 
-  /** Asks about a fix when it is time, at this reading of the odometer. The answer null, for no map, does not count. */
-  note(distanceM: number, isOnRoad: () => boolean | null): void {
+  /**
+   * Asks about a fix when it is time, at this reading of the odometer. The answer null, for no map, does not count, nor any of a fix
+   * that would lie on a road whether it is true or not.
+   */
+  note(distanceM: number, isOnRoad: () => boolean | null, isTelling: boolean): void {
     if (distanceM - this.notedM < SPACING_M) return;
     this.notedM = distanceM;
     const onRoad = isOnRoad();
-    if (onRoad === null) return;
+    this.isMapped ||= onRoad !== null;
+    if (onRoad === null || !isTelling) return;
     this.noted += 1;
     if (onRoad) this.notedOnRoad += 1;
     this.onRoad.push(onRoad);

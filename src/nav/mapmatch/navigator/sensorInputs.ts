@@ -69,7 +69,7 @@ function changeSource(s: NavState, { source: from }: NavSpeed, { source: to }: N
   const twinScales = speedScales.copy();
   const known = speedScales.change(filter.ekf, from, to, stats.obdDistanceM);
   if (twin) twinScales.change(twin.ekf, from, to, stats.obdDistanceM);
-  if (known) copies.changeSource(filter.ekf, from, to, stats.obdDistanceM);
+  if (known) copies.changeSource(from, to, stats.obdDistanceM);
   else copies.clear();
 }
 

@@ -1,8 +1,7 @@
+import { LocalFrame } from '../../../geo/frame';
 import { clamp, hypot } from '../../../geo/portableMath';
-import { type FeltFix, knowsVelocity, secondsBetween } from '../feltFix';
-import { LedAside } from './ledAside';
+import { type FeltFix, knowsVelocity, secondsBetween, velocityOf } from '../feltFix';
 import { LeftRoad, type RoadBeside } from './leftRoad';
-import { OwnSpeeds } from './ownSpeeds';
 import { StandingPhone } from './standingPhone';
 import { Straights } from './straights';
 
@@ -20,10 +19,6 @@ const FORGOTTEN_PER_S = 0.05;
 /** Stronger evidence begins the proof of the fixes anew. */
 const AGAINST = 1;
 
-/** Logarithms of the odds from which on the fixes are led away for sure, and from which on they may be. */
-const LED_FROM = 11;
-const MAY_BE_LED_FROM = 3;
-
 /** A bend that fixes and phone made together counts for so many seconds on a straight. */
 const TURN_S = 10;
 /** And so does each second in which nobody feels how the phone turns: who has no gyro, or holds it, must find back some day, too. */
@@ -38,10 +33,12 @@ const LONGEST_GAP_S = 10;
 
 /** No two fixes of one stream lie so far from each other, besides what their speeds tell. */
 const LEAP_M = 40;
+/** Over a longer gap nobody knows how the speed changed. */
+const LONGEST_LEAP_S = 2.5;
 
 /**
  * Weighs whether the fixes move as the phone feels, in a car that tells nothing: they must turn where it turns, and stand where it
- * stands.
+ * stands. They need not go where their own speeds and courses lead: true ones part from that by a hundred metres in a minute.
  */
 export class PhoneTrial {
   /** For how long the fixes have driven on as the phone did, since the last time that they didn't. */
@@ -61,12 +58,7 @@ export class PhoneTrial {
   private last: FeltFix | null = null;
   private readonly straights = new Straights();
   private readonly standing = new StandingPhone();
-  private readonly ownSpeeds = new OwnSpeeds();
   private readonly leftRoad = new LeftRoad();
-  /** Over the whole stream. */
-  private led = new LedAside();
-  /** Since that last said that they are led away. */
-  private ledLately = new LedAside();
 
   /** Another stream of fixes begins. */
   restart(): void {
@@ -75,41 +67,33 @@ export class PhoneTrial {
     this.doubt = 0;
     this.suspicion = 0;
     this.last = null;
-    this.ownSpeeds.restart();
     this.leftRoad.restart();
     this.straights.restart();
-    this.led = new LedAside();
-    this.ledLately = new LedAside();
   }
 
   /** Whether the fixes move otherwise than the phone. Where they lie tells how much its turns count. */
   refutes(where: 'on roads' | 'off roads' | 'unknown'): boolean {
-    if (this.isAway || (where !== 'on roads' && this.mayBeLed && this.led.sureOdds >= LED_FROM)) return true;
+    if (this.leftRoad.isLeft) return true;
     if (where === 'off roads') return Math.max(this.doubt, this.suspicion) >= FALSE_OFF_ROADS_FROM;
     return this.doubtIf(where === 'on roads') >= FALSE_FROM;
   }
 
   agrees(onRoads: boolean): boolean {
-    return this.doubtIf(onRoads) <= 0 && !this.isAway && (onRoads || !this.mayBeLed);
+    return this.doubtIf(onRoads) <= 0 && !this.leftRoad.isLeft;
   }
 
   private doubtIf(onRoads: boolean): number {
     return onRoads ? this.firmDoubt : this.doubt;
   }
 
-  private get isAway(): boolean {
-    return this.ownSpeeds.isAway || this.leftRoad.isLeft;
-  }
-
-  /** Fixes that were led away once must have shown since then that nothing leads them any more. */
-  private get mayBeLed(): boolean {
-    return this.led.odds >= MAY_BE_LED_FROM && !this.ledLately.areFree;
-  }
-
   /** Whether the fix lies where neither the one before nor its speed leads. */
   isLeapTo(fix: FeltFix): boolean {
-    const step = this.ownSpeeds.stepTo(fix);
-    return step !== null && hypot(step.e, step.n) > LEAP_M;
+    const { last } = this;
+    if (!last || secondsBetween(last, fix) > LONGEST_LEAP_S) return false;
+    const [e, n] = new LocalFrame(last).toEnu(fix);
+    const halfS = secondsBetween(last, fix) / 2;
+    const [before, after] = [velocityOf(last), velocityOf(fix)];
+    return hypot(e - halfS * (before.e + after.e), n - halfS * (before.n + after.n)) > LEAP_M;
   }
 
   /** `road`: the one beside the fix, or null where there is none; it need not be told with each fix. */
@@ -128,13 +112,9 @@ export class PhoneTrial {
       this.leftRoad.restart();
     }
     if (road !== undefined) this.leftRoad.note(road, this.wayM, fix.felt.turnedRad);
-    this.ownSpeeds.note(fix);
     const ofStand = this.standing.note(fix, straights.courseAt(fix));
     const ofCourse = straights.note(fix);
     const against = ofCourse + ofStand;
-    this.led.note(fix, straights);
-    this.ledLately.note(fix, straights);
-    if (this.ledLately.odds >= MAY_BE_LED_FROM) this.ledLately = new LedAside();
     this.vouches = ofStand < 0 || (straights.agreesInTurn && fix.speedMps < TELLING_MPS);
     if (straights.agrees) this.agreedNowS = gapS;
     else if (isBlind && fix.speedMps >= DRIVES_MPS) this.agreedNowS = BLIND_SHARE * gapS;

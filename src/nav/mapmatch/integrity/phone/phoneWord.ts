@@ -5,8 +5,11 @@ import type { FeltFix } from '../feltFix';
 import { KnownFixes } from './knownFixes';
 import type { RoadBeside } from './leftRoad';
 import { PhoneTrial } from './phoneTrial';
-import { isSettling } from './settling';
 import { type Jump, WayBack } from './wayBack';
+
+/** A receiver that has just begun may find its place at once, from as far as this. */
+const SETTLES_WITHIN_US = 60_000_000;
+const SETTLES_FROM_M = 150;
 
 /** How refused fixes came, and where they lie. */
 interface RefusedStream {
@@ -74,7 +77,7 @@ export class PhoneWord {
   jumped(jump: Jump, leftRoadShare: number | null): void {
     const jumpM = hypot(jump.e, jump.n);
     this.isNearJump = jumpM <= this.known.ledAsideM(jump.fromUs);
-    this.hasSettled = isSettling(jumpM, (jump.atUs - this.known.firstUs) / 1_000_000);
+    this.hasSettled = jumpM <= SETTLES_FROM_M && jump.atUs - this.known.firstUs <= SETTLES_WITHIN_US;
     this.leftRoadShare = leftRoadShare;
     this.wayBack.jumped(jump, this.known.firstUs);
   }

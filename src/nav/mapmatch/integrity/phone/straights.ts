@@ -12,7 +12,7 @@ const SETTLED_FIXES = 3;
 const AVERAGED_FIXES = 20;
 
 /** Errors of a course, of a turn as a share of it, and of the gyro in each second. */
-const COURSE_SIGMA_RAD = 0.025;
+const COURSE_SIGMA_RAD = 0.04;
 const TURN_SHARE = 0.02;
 const DRIFT_RADS = 0.001;
 /** The same of a gyro that has not been seen at rest yet. The mean course of a straight is so old. */
@@ -23,6 +23,9 @@ const BENT_SIGMAS = 4;
 const BENT_FIXES = 3;
 /** What a bend says against the fixes which a phone did not feel at all. */
 export const UNFELT = 4.6;
+/** The course of true ones strays by up to so much for a while, so one such bend alone refutes only those beside the roads. */
+const STRAYS_RAD = 0.35;
+const OF_A_STRAY = 2;
 
 /** What a turn says against fixes that miss it by no sigma, and by each squared one: as if false ones missed by three. */
 const OF_A_HIT = -1.1;
@@ -62,10 +65,6 @@ export class Straights {
   isTurn = false;
   /** How much it would speak against them if the phone were sure to be mounted. */
   suspicion = 0;
-  /** The phone has gone straight on for some seconds, or nearly. */
-  isStraight = false;
-  /** By how much it still turned. */
-  turnRads = 0;
   private recent: FeltFix[] = [];
   private now: Straight | null = null;
   private before: Straight | null = null;
@@ -97,15 +96,13 @@ export class Straights {
     const turns = this.recent.some(
       old => Math.abs(wrapAngle(old.felt.turnedRad - felt.turnedRad)) > STRAIGHT_RAD,
     );
-    const overS = secondsBetween(this.recent[0], fix);
-    this.isStraight = !turns && overS >= STRAIGHT_S;
-    this.turnRads = wrapAngle(felt.turnedRad - this.recent[0].felt.turnedRad) / Math.max(1, overS);
     if (turns) {
       if (this.now && this.now.fixes >= SETTLED_FIXES) this.before = this.now;
       this.now = null;
       return 0;
     }
-    if (!this.isStraight || courseRad === undefined || speedMps < DRIVES_MPS) return 0;
+    const isStraight = secondsBetween(this.recent[0], fix) >= STRAIGHT_S;
+    if (!isStraight || courseRad === undefined || speedMps < DRIVES_MPS) return 0;
     return this.compare(fix, wrapAngle(courseRad - felt.turnedRad));
   }
 
@@ -134,7 +131,8 @@ export class Straights {
     const isBack = unbentRad !== null && Math.abs(wrapAngle(offRad - unbentRad)) <= BENT_SIGMAS * sigmaRad;
     this.now = { offRad, unbentRad: isBack ? null : from, fixes: SETTLED_FIXES, bent: 0, last };
     this.before = null;
-    return isBack ? -UNFELT : UNFELT;
+    const against = Math.abs(wrapAngle(offRad - from)) > STRAYS_RAD ? UNFELT : OF_A_STRAY;
+    return isBack ? -against : against;
   }
 
   private judgeTurn(from: Straight, to: Straight, courseSigmaRad: number): number {
