@@ -312,6 +312,31 @@ describe('the dot', { timeout: 30_000 }, () => {
     },
   );
 
+  it.each([
+    [25, 'a far airport', AIRPORT, 30],
+    [36, 'a far airport', AIRPORT, 30],
+    [60, 'a far airport', AIRPORT, 30],
+    [36, 'the next town after a jam', destinationAtBearing(TOWN.at.I, 1, 5000), 150],
+  ])(
+    'stays with a car that has not driven yet while fixes circle at %i m/s round %s',
+    (circlingMps, _, to, fromS) => {
+      const interference: Interference[] = [
+        { kind: 'jammed', fromS: 30, toS: fromS },
+        { kind: 'spoofed', to, circlingMps, fromS, toS: 240 },
+      ];
+      const legs = [
+        { toM: 0, thenStandS: 260 },
+        { toM: 50, thenStandS: 0 },
+      ];
+      const { worstM, trustAt } = follow(
+        new Navigator(),
+        drive('IE', { legs, satellites: { interference } }),
+      );
+      expect(worstM(5)).toBeLessThan(20);
+      expect([trustAt(235), trustAt(250)]).toEqual(['UNTRUSTED', 'TRUSTED']);
+    },
+  );
+
   it('does not follow satellites to a far airport in a car that tells nothing', () => {
     const far = { kind: 'spoofed' as const, to: AIRPORT, fromS: 150, toS: 200 };
     const trip = drive(WAY, { car: { speed: 'none' }, satellites: { interference: [far] } });

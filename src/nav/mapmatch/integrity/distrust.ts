@@ -1,5 +1,6 @@
 import { haversineM } from '../../geo/geodesy';
 import { clamp } from '../../geo/portableMath';
+import type { Carried } from './carried';
 import type { IntegrityConfig } from './config';
 import type { EchoTest } from './echo';
 import type { Case, Objection, Slip } from './evidence';
@@ -82,12 +83,12 @@ export class Distrust {
   }
 
   /** The car stands on something that moves, so its fixes never slipped away. */
-  carried(surely: boolean, isFollowed: boolean): void {
+  carried(how: Carried): void {
     this.trial.slipped = false;
     this.jumped = false;
-    if (!surely) return;
+    if (how === 'maybe') return;
     this.drConfirmed = false;
-    this.isCarried = isFollowed;
+    this.isCarried = how === 'surely';
   }
 
   /** The dead reckoning has gone back to where the car's own instruments have it. */

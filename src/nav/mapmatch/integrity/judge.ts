@@ -235,11 +235,10 @@ export class GnssIntegrity {
     if (!stream.isLate) this.carried.note(seen, { previous, believed: distrust === null, felt: known.phone });
     // Only a car that tells its speed is known to stand.
     if (!felt && distrust && insideUkraine(fix)) {
-      const isCarried = this.carried.isCarriedTo(seen, known.phone);
-      if (isCarried !== 'no') {
-        trust.carried();
-        distrust.carried(isCarried === 'surely', this.carried.isFollowed);
-      }
+      const carried = this.carried.isCarriedTo(seen, known.phone);
+      if (carried) distrust.carried(carried);
+      // Fixes that circle an airport go a long way, too: the car's place stays.
+      if (carried && carried !== 'elsewhere') trust.carried();
     }
     return { fix, seen, felt, known };
   }
