@@ -114,6 +114,21 @@ it('says little at a stop, and how to go on when the car moves off', () => {
   expect(say(169, 3, { atStop: 'a', isHeld: false })).toEqual(['u-turn, then left']);
 });
 
+it('tells a turn right after a stop with the stop, and again to a driver who has stood there', () => {
+  const maneuvers = [at('depart', 0), at('stop', 100), at('left', 120), at('arrive', 900)];
+  const say = (slowestMps: number) => {
+    const announcer = new Announcer();
+    const said = [
+      input(maneuvers, 40, { speedMps: 12, thenIndex: 2 }),
+      input(maneuvers, 101, { speedMps: slowestMps, atStop: 'a', isHeld: true }),
+      input(maneuvers, 110, { speedMps: 6, atStop: 'a' }),
+    ].flatMap(one => announcer.update(one));
+    expect(said[0]).toMatchObject({ maneuver: { kind: 'stop' }, thenManeuver: { kind: 'left' } });
+    return words(said);
+  };
+  expect([say(4), say(0)]).toEqual(['now 60, stop-reached', 'now 60, stop-reached, now 10']);
+});
+
 it('does not take a lost car that speeds up for one that comes to its turn', () => {
   const announcer = new Announcer();
   const maneuvers = [at('depart', 0), at('left', 1000), at('arrive', 2000)];

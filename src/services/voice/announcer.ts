@@ -1,5 +1,6 @@
 import { haversineM } from '../../nav/geo/geodesy';
 import type { Maneuver, ManeuverKind } from '../routing/maneuver';
+import { STANDING_MPS } from '../routing/routeService/carPosition';
 import type { GuidanceStep, PlanReason } from '../routing/routeSnapshot';
 import { spokenDistanceAtLeastM, spokenDistanceM } from './spokenDistances';
 
@@ -106,6 +107,7 @@ export class Announcer {
     this.nextIndex = input.guidance.nextIndex;
     this.alongM = input.guidance.alongM;
     this.tellStops(input, due);
+    if (input.isHeld && this.speedMps < STANDING_MPS) this.forget();
     if (input.guidance.state === 'arrived') {
       if (!this.hasArrived) due.push({ kind: 'arrived' });
       this.hasArrived = true;
@@ -148,6 +150,12 @@ export class Announcer {
       if (same >= 0) kept.add(same);
     }
     return kept;
+  }
+
+  /** After an errand nobody knows what was said before it. */
+  private forget(): void {
+    for (const said of Object.values(this.said)) said.clear();
+    this.lastAloneIndex = null;
   }
 
   private tellStops({ atStop, passedStop }: AnnouncerInput, due: Announcement[]): void {
@@ -195,17 +203,19 @@ export class Announcer {
     const isStop = maneuver.kind === 'stop';
     // Two turns in one: a second "turn left" would come after the turn.
     const isFresh = nextIndex === this.lastAloneIndex || toNextM < config.againS * Math.max(0, this.speedMps);
-    // At a stop the driver soon hears that it is reached, and what follows when the car moves off.
+    // At a stop the driver soon hears that it is reached.
     const isKnown = said.now.has(nextIndex) || (said.following.has(nextIndex) && (isStop || isFresh));
     said.now.add(nextIndex);
     said.prepare.add(nextIndex);
+    const then = thenIndex === null ? null : (maneuvers[thenIndex] ?? null);
+    // Who rolls through a stop needs the turn after it by then. To turn round there is time when the car moves off.
+    const turnsRound = isStop && then?.kind === 'u-turn';
     if (isKnown) {
-      if (!isStop) this.tellFollowing(maneuvers, guidance, due);
+      if (!turnsRound) this.tellFollowing(maneuvers, guidance, due);
       return;
     }
-    const following = isStop ? null : thenIndex;
-    if (following !== null) said.following.add(following);
-    const thenManeuver = following === null ? null : (maneuvers[following] ?? null);
+    const thenManeuver = turnsRound ? null : then;
+    if (thenManeuver) said.following.add(thenIndex!);
     due.push({ kind: 'maneuver', stage: 'now', maneuver, distanceM: toNextM, thenManeuver });
   }
 

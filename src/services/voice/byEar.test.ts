@@ -12,10 +12,11 @@ import { ListeningDriver } from './testing/listeningDriver';
 import { hushVoice, setVoiceNote } from './voice';
 import { VoiceGuide } from './voiceGuide';
 
-/** `DRIVES=500` takes a minute, and lists what went wrong on more of them. */
+/** `DRIVES=500` takes minutes, and lists what went wrong on more of them. */
 const DRIVES = Number(process.env.DRIVES ?? 50);
 const TICK_S = 0.25;
 const LONGEST_S = 1200;
+const WAIT_S = 12;
 
 const roads = cityRoads('Chisinau');
 const t = (key: TextKey) => en[key];
@@ -27,14 +28,31 @@ it('leads drivers who know only what they hear, past a missed turn and by changi
   const lost: string[] = [];
   for (let seed = 0; seed < DRIVES; seed++) {
     const errand = ERRANDS[seed % ERRANDS.length];
-    const untold = await driveByEar(errand, seed);
-    if (untold.length > 0) lost.push(`drive ${seed}, ${errand}: ${untold.join(', ')}`);
+    const faults = await driveByEar(errand, seed);
+    if (faults.length > 0) lost.push(`drive ${seed}, ${errand}: ${faults.join(', ')}`);
   }
   expect(lost).toEqual([]);
 }, 300_000);
 
-/** What kept the driver from the way: turns that were told too late or not at all. */
-async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
+it.each([
+  ['roll through it', 0],
+  ['halt for a moment', 3],
+  ['wait there', WAIT_S],
+])(
+  'leads on from a stop drivers who %s',
+  async (_, haltS) => {
+    const lost: string[] = [];
+    for (let seed = 0; seed < DRIVES / 2; seed++) {
+      const faults = await driveByEar('by a stop', seed, haltS);
+      if (faults.length > 0) lost.push(`drive ${seed}: ${faults.join(', ')}`);
+    }
+    expect(lost).toEqual([]);
+  },
+  300_000,
+);
+
+/** What went wrong: turns that were told too late, not at all, or twice. */
+async function driveByEar(errand: Errand, seed: number, haltS = WAIT_S): Promise<string[]> {
   const graph = openRoads(roads);
   const random = new Rng(seed);
   const near = (e: number, n: number, withinM: number) => {
@@ -59,7 +77,7 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
   const turns = rig.snapshot.maneuvers!.filter(({ kind, atM }) => /left|right/.test(kind) && atM > 0);
   const overlooked =
     errand === 'past a turn' ? turns[Math.floor(random.uniform() * turns.length)] : undefined;
-  const driver = new ListeningDriver(graph, rig.snapshot, overlooked);
+  const driver = new ListeningDriver(graph, rig.snapshot, { overlooked, haltS });
   fake.reset();
   hushVoice();
   const guide = new VoiceGuide(
@@ -69,12 +87,14 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
   const release = guide.claim();
   /** What was said and is still to sound, each with what it is about. */
   const words: { id: string; about: Maneuver | undefined }[] = [];
+  const toldNow: Maneuver[] = [];
   setVoiceNote(note => {
     const [, ids = ''] = /^voice say ([^,(]*)/.exec(note) ?? [];
     const { maneuvers, guidance } = rig.snapshot!;
     for (const id of ids.trim().split(' + ')) {
       const about = id.startsWith('then') ? guidance!.thenIndex! : guidance!.nextIndex;
-      words.push({ id, about: maneuvers![about] });
+      words.push({ id, about: id === 'stop-reached' ? undefined : maneuvers![about] });
+      if (id.startsWith('now')) toldNow.push(maneuvers![about]);
     }
   });
   const changesAtS = Math.round(15 + 60 * random.uniform());
@@ -106,6 +126,8 @@ async function driveByEar(errand: Errand, seed: number): Promise<string[]> {
     hearing = { about: word?.about, untilS: s + clipSeconds(clip) };
   }
   release();
-  const untold = driver.untold.map(({ kind, atM }) => `${kind} at ${Math.round(atM)} m`);
-  return rig.snapshot?.guidance?.state === 'arrived' ? untold : [...untold, 'never arrived'];
+  const named = ({ kind, atM }: Maneuver) => `${kind} at ${Math.round(atM)} m`;
+  const twice = toldNow.filter((turn, i) => toldNow.indexOf(turn) < i);
+  const faults = [...driver.untold.map(named), ...twice.map(turn => `${named(turn)} twice`)];
+  return rig.snapshot?.guidance?.state === 'arrived' ? faults : [...faults, 'never arrived'];
 }

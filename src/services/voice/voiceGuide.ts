@@ -98,6 +98,8 @@ export class VoiceGuide {
     }
     if (status !== 'active' || !guidance || !maneuvers) return [];
     const heldAt = atStop?.isLeaving ? undefined : atStop;
+    // Before the stop a fast car may still be braking for it.
+    const drivesOn = heldAt && (speedMps ?? 0) > SLOW_MPS && guidance.alongM > heldAt.atM - STOP_PLACE_M;
     const due = this.current.announcer.update({
       planId,
       planReason,
@@ -107,7 +109,7 @@ export class VoiceGuide {
       speedMps,
       atStop: heldAt?.stop.key ?? null,
       passedStop: passedStop?.stop.key ?? null,
-      isHeld: heldAt !== undefined,
+      isHeld: heldAt !== undefined && !drivesOn,
     });
     const isLed = guidance.state !== 'unsure' || heldAt !== undefined || ownWay === true;
     return this.current.silence.isNews(isLed, guidance.alongM) ? [...due, { kind: 'lost' }] : due;
@@ -156,6 +158,8 @@ class UnaskedSilence {
 
 /** A slower car, such as one that pulls out from a stop, can turn where it is. */
 const SLOW_MPS = 20 / 3.6;
+/** Who is no slower this near to a stop, or beyond it, doesn't halt there. */
+const STOP_PLACE_M = 5;
 
 /** About as long as the clips and the voices of devices take, from the silence that wakes a loudspeaker on. */
 function sayingS({ text }: VoicePhrase): number {

@@ -2,7 +2,7 @@ import { isApproximate } from '../../position/possibleSpeed';
 import type { ShownPosition } from '../../position/shownPosition';
 import type { RouteStart } from '../search/snapping';
 
-const STANDING_MPS = 1;
+export const STANDING_MPS = 1;
 
 /** The car as the start of a search. */
 export function startFrom(position: ShownPosition): RouteStart {

@@ -15,7 +15,8 @@ const BRAKE_MPS2 = 2;
 const HARD_BRAKE_MPS2 = 4;
 /** Faster than this beyond its own speed nobody gets round a turn. */
 const TOO_FAST_MPS = 3;
-const STOP_S = 12;
+/** A longer halt is an errand, after which nobody knows what was said before. */
+const REMEMBERED_S = 5;
 const ROOM_M = 25;
 /** Who is told to turn round on the way looks for a place to do so. */
 const TURNING_ROOM_M = 50;
@@ -28,6 +29,13 @@ const ON_M = 3;
 const SAME_PLACE_M = 20;
 /** Who has lost the route goes straight on for so long. */
 const STRAY_M = 3000;
+
+interface Habits {
+  /** A turn that the driver misses though it was told. */
+  overlooked: Maneuver | undefined;
+  /** For how long the car stands at a stop. With 0 it rolls through without slowing down. */
+  haltS: number;
+}
 
 /** Does what the voice says, and knows nothing else of the route: a turn that wasn't told in time is missed. */
 export class ListeningDriver {
@@ -53,8 +61,7 @@ export class ListeningDriver {
   constructor(
     private readonly graph: RouteGraph,
     private route: RouteSnapshot,
-    /** A turn that the driver misses though it was told. */
-    private readonly overlooked: Maneuver | undefined,
+    private readonly habits: Habits,
   ) {
     this.planId = route.planId;
     this.line = new MeasuredLine(route.plan!);
@@ -75,7 +82,7 @@ export class ListeningDriver {
   hearOfStop(): void {
     const stop = this.ahead.find(({ kind }) => kind === 'stop');
     const brakingM = this.speedMps ** 2 / (2 * BRAKE_MPS2);
-    if (!stop || stop.atM < this.alongM + brakingM + ROOM_M) return;
+    if (!stop || this.habits.haltS === 0 || stop.atM < this.alongM + brakingM + ROOM_M) return;
     const here = { ...stop, atM: this.alongM + brakingM };
     this.ahead = [...this.ahead.filter(next => next !== stop), here].sort((a, b) => a.atM - b.atM);
   }
@@ -105,8 +112,9 @@ export class ListeningDriver {
 
   advance(seconds: number): void {
     const { ahead, alongM } = this;
+    const { haltS } = this.habits;
     const slowed = ahead
-      .filter(maneuver => this.told.has(maneuver) || maneuver.kind === 'stop')
+      .filter(maneuver => (maneuver.kind === 'stop' ? haltS > 0 : this.told.has(maneuver)))
       .map(({ kind, atM }) => {
         const atTurnMps = kind === 'stop' ? 0 : turnSpeedMps(kind);
         return Math.sqrt(atTurnMps ** 2 + 2 * BRAKE_MPS2 * Math.max(0, atM - alongM));
@@ -117,17 +125,20 @@ export class ListeningDriver {
     this.alongM += this.speedMps * seconds;
     const [next] = ahead;
     if (!next || this.alongM < next.atM - 1) return;
-    if (next.kind === 'stop') {
+    if (next.kind === 'stop' && haltS > 0) {
       this.waitedS += seconds;
       this.speedMps = 0;
       this.alongM = next.atM - 1;
-      if (this.waitedS < STOP_S) return;
+      if (this.waitedS < haltS) return;
       this.waitedS = 0;
       this.alongM = next.atM;
       this.pulledOutM = next.atM;
       this.waitedM = 0;
-      // What was said before the errand is forgotten.
-      this.told.clear();
+      if (haltS > REMEMBERED_S) this.told.clear();
+    } else if (next.kind === 'stop' && ahead[1]?.kind === 'u-turn') {
+      // Who rolls through can turn round a little later as well.
+      this.pulledOutM = next.atM;
+      this.waitedM = 0;
     }
     const pullsOut = next.atM < this.pulledOutM + ROOM_M;
     if (next.kind === 'u-turn' && !pullsOut && !this.told.has(next) && this.isRoadsEnd(next)) {
@@ -160,10 +171,13 @@ export class ListeningDriver {
     this.ahead.shift();
     const isFollowed =
       this.told.has(next) && (isTurnaround || this.speedMps < turnSpeedMps(next.kind) + TOO_FAST_MPS);
-    if (isFollowed && next !== this.overlooked) return;
+    // However late the word came, nobody turns round at speed.
+    if (isFollowed && isTurnaround) this.speedMps = Math.min(this.speedMps, turnSpeedMps(next.kind));
+    const isOverlooked = next === this.habits.overlooked;
+    if (isFollowed && !isOverlooked) return;
     // Nobody can tell a turn to who comes back upon the route right before it, by chance.
     const isSurprise = next.atM < this.backAtM + BACK_M;
-    if (next !== this.overlooked && !isSurprise) this.untold.push(next);
+    if (!isOverlooked && !isSurprise) this.untold.push(next);
     this.stray(next);
   }
 
