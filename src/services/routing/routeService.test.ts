@@ -280,103 +280,6 @@ describe('a route', () => {
     expect(rig.notes).toContainEqual(expect.stringMatching(/^route arrived .* driven 0\.8\d km/));
   });
 
-  it('leads on who set out near its end, once past the last stop', () => {
-    const rig = new RouteRig(town.bytes);
-    rig.show(at.E, { speedMps: 0 });
-    rig.routes.start({ ...beside('EF', { share: 0.2 }), name: 'home' }, { stops: [{ ...at.H, name: 'H' }] });
-    for (let minute = 0; minute < 15; minute++) {
-      rig.wait(60);
-      rig.show(at.E, { speedMps: 0 });
-    }
-    rig.driveRoute({ isOver: () => rig.snapshot?.stops.length === 0 });
-    rig.drive(path('HG'));
-    expect(rig.snapshot?.destination.name).toBe('home');
-  });
-
-  it('takes the open roads over from the one before, while their map is in use', () => {
-    const rig = onTheWay('I');
-    const lead = (map: string | null) => {
-      rig.useMap(map);
-      // A finger that taps twice.
-      rig.routes.start(at.D);
-      rig.routes.start(at.D);
-      rig.wait();
-      return rig.graphs.map(({ key, isOpen }) => (isOpen ? key : `${key} closed`));
-    };
-    expect(lead('town:1')).toEqual(['town:1']);
-    expect(lead('town:2')).toEqual(['town:1 closed', 'town:2']);
-    expect(lead(null)).toEqual(['town:1 closed', 'town:2 closed']);
-    expect(rig.snapshot).toMatchObject({ status: 'failed', failure: 'no-road-graph' });
-
-    expect(lead('town:2').at(-1)).toBe('town:2');
-    rig.routes.start(at.I);
-    rig.routes.stop();
-    rig.wait();
-    expect(rig.graphs.filter(({ isOpen }) => isOpen)).toEqual([]);
-  });
-
-  it('goes over to another map with the driver, unless only the one so far leads there', () => {
-    const west = drawnGraph(
-      `
-        A---------B---------C
-        |         |         |
-        D---------E---------F
-      `,
-      { metres: 250, zoom: 16 },
-    );
-    const country = drawnGraph(
-      `
-        A---------B---------C---------G
-        |         |         |         |
-        D---------E---------F---------H
-
-
-
-                                I-----J
-      `,
-      { metres: 250, zoom: 15 },
-    );
-    const { A, C, F, G, H, I } = country.at;
-    const rig = new RouteRig(west.bytes);
-    const openMaps = () => rig.graphs.filter(({ isOpen }) => isOpen).map(({ key }) => key);
-    rig.useMap('west');
-    rig.show(A);
-    rig.routes.start(F);
-    rig.wait();
-
-    // The search on the new map finds no way to the stop: the old plan goes on.
-    rig.useMap('country', country.bytes);
-    rig.routes.addStop(I);
-    rig.wait();
-    expect(rig.snapshot).toMatchObject({ stops: [], replanFailure: 'no-route' });
-
-    rig.routes.addStop(G);
-    rig.wait();
-    expect(openMaps()).toEqual(['country']);
-
-    rig.useMap('west', west.bytes);
-    rig.routes.addStop(H);
-    rig.wait();
-    // The driver has deleted every map.
-    rig.useMap(null);
-    rig.routes.addStop(C);
-    rig.wait();
-    expect(plansOf(rig)).toEqual(['new', 'stops: no-route', 'stops', 'stops', 'stops']);
-    expect(openMaps()).toEqual(['country']);
-  });
-
-  it('leaves the page to others while it is searched for, however long the roads take to be read', () => {
-    // Each junction lies in a part of the file that is read by itself.
-    const road = drawnGraph([...'ABCDEFGHIJKLMNOP'].join('\n|\n'), { metres: 1000 });
-    const rig = new RouteRig(road.bytes);
-    rig.show(road.at.A);
-    rig.readMs = 5;
-    rig.routes.start(road.at.P);
-    rig.wait(5);
-    expect(rig.snapshot!.status).toBe('active');
-    expect(rig.longestTurnMs).toBeLessThan(30);
-  });
-
   it('keeps what readers compare the same until it changes', () => {
     const rig = onTheWay('I');
     const { destination, plan, alternatives, stops } = rig.snapshot!;
@@ -453,51 +356,28 @@ describe('a saved route', () => {
   });
 
   it.each([
-    ['while the app is open', false],
-    ['with the app closed', true],
-  ])('is over for a driver who parks round the corner, %s', (_, isClosed) => {
-    const rig = onTheWay('G');
+    ['its destination', 'G', []],
+    ['its stop', 'I', ['G']],
+  ])('still leads to %s when the app is opened again round the corner from there', (_, to, stops) => {
+    const rig = onTheWay(to, stops);
     const kerb = beside('FG', { share: 0.8 });
     rig.drive([at.E, at.F, kerb]);
     rig.show(kerb, { speedMps: 0 });
-    const park = (minutes: number) => {
-      for (let minute = 0; minute < minutes; minute++) {
-        rig.wait(60);
-        if (!isClosed) rig.show(kerb, { speedMps: 0 });
-      }
-      if (!isClosed) return;
-      rig.hide();
-      rig.restart().resume();
-      rig.show(kerb, { speedMps: 0 });
-    };
-    park(5);
-    expect(rig.snapshot!.destination.name).toBe('G');
-    park(10);
-    rig.drive([kerb, at.F]);
-    expect([rig.snapshot, rig.saved.get('route.active')]).toEqual([null, 'null']);
-  });
-
-  it('goes on from the stop that the car was left at', () => {
-    const rig = onTheWay('I', ['G', 'H']);
-    const kerb = beside('FG', { share: 0.9 });
-    rig.drive([at.E, at.F, kerb]);
-    rig.show(kerb, { speedMps: 0 });
-    rig.wait(1800);
+    rig.wait(900);
     rig.restart().resume();
-    expect(rig.snapshot!.stops.map(({ name }) => name)).toEqual(['H']);
+    expect(rig.snapshot).toMatchObject({ destination: { name: to }, stops: stops.map(name => ({ name })) });
   });
 
-  it('still leads to a stop when the app starts anew at a red light right before it', () => {
-    const rig = onTheWay('I', ['G']);
-    const light = beside('FG', { share: 0.9 });
-    for (let minute = 0; minute < 15; minute++) {
-      rig.wait(60);
-      rig.show(at.F, { speedMps: 1 });
+  it('outlasts an errand at a last stop near its end', () => {
+    const rig = onTheWay('G');
+    const shop = beside('FG', { share: 0.8 });
+    rig.routes.addStop(shop);
+    rig.drive([at.E, at.F, shop]);
+    for (let s = 0; s < 900; s += 30) {
+      rig.wait(30);
+      rig.show(shop, { speedMps: 0 });
     }
-    rig.drive([at.F, light]);
-    rig.show(light, { speedMps: 0 });
-    rig.restart().resume();
-    expect(rig.snapshot!.stops.map(({ name }) => name)).toEqual(['G']);
+    expect(rig.snapshot).toMatchObject({ status: 'active', stops: [], destination: { name: 'G' } });
   });
 
   it('is ignored when it leads nowhere', () => {

@@ -3,7 +3,7 @@ import type { PlaceCategory } from '../../nav/search/searchFormat';
 import { nextTurn } from '../../platform/clock';
 import { Emitter } from '../../platform/emitter';
 import { takeAlternative } from './routeService/alternatives';
-import { endIfSleptOver, endRoute, wasLeftAt } from './routeService/ending';
+import { endIfSleptOver, endRoute } from './routeService/ending';
 import { follow, planSoon } from './routeService/following';
 import { clearEstimates, closeAlong, estimateDetours, findAlong } from './routeService/placesAhead';
 import { logPlan } from './routeService/routeRows';
@@ -55,13 +55,8 @@ export class RouteService {
     if (!saved) return;
     const { position } = this.deps;
     const go = () => {
-      const car = position.getSnapshot();
-      if (!car) return false;
-      const { destination, stops } = saved;
-      const [next = destination] = stops;
-      if (!wasLeftAt(next, saved, car, this.deps.now())) this.start(destination, { stops, resumed: true });
-      else if (stops.length > 0) this.start(destination, { stops: stops.slice(1), resumed: true });
-      else this.stop();
+      if (!position.getSnapshot()) return false;
+      this.start(saved.destination, { stops: saved.stops, resumed: true });
       return true;
     };
     if (!go()) this.stopWaiting = position.subscribe(go);

@@ -15,7 +15,7 @@ import {
   takenAlternative,
 } from './alternatives';
 import { isReliable, startFrom } from './carPosition';
-import { arrive, endIfSleptOver, endRoute, isParkedAtEnd, leaveArrival } from './ending';
+import { arrive, endIfSleptOver, leaveArrival } from './ending';
 import { refreshAlong } from './placesAhead';
 import { cancelPlan, type Failed, type Found, type PlanRequest, refusalOf, searchPlan } from './planSearch';
 import { logFailure, logPlan, logProgress, NO_WORK, noteState } from './routeRows';
@@ -211,10 +211,6 @@ export function follow(s: RouteState): void {
 
   trip.drove(position);
   s.stand.moved(position);
-  if (isParkedAtEnd(s, position)) {
-    endRoute(s, true);
-    return;
-  }
   const fix = fixOf(position);
   const step = route.guidance.update(fix);
   guideAlternatives(s, fix);

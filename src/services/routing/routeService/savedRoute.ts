@@ -7,7 +7,7 @@ const KEY = 'route.active';
 const FRESH_MS = 12 * 3_600_000;
 const AGAIN_AFTER_MS = 60_000;
 
-export interface SavedRoute {
+interface SavedRoute {
   destination: RouteDestination;
   stops: RouteStop[];
   /** UTC. To a minute or so this is when the app was last open. */
