@@ -80,6 +80,23 @@ it('falls silent at once when hushed, for good, and speaks again when asked', as
   ]);
 });
 
+it.each([
+  ['waits behind it', false, [CLIP.leadIn, CLIP.arrived]],
+  ['sounds before it', true, [CLIP.leadIn, CLIP.left, CLIP.arrived]],
+])('keeps another sentence when one is cut off that %s', async (_, isFirst, all) => {
+  const queue = startQueue();
+  if (!isFirst) queue.sayPhrases([ARRIVED], 'en');
+  const cutOff = queue.sayPhrases([LEFT, THEN_RIGHT], 'en');
+  if (isFirst) queue.sayPhrases([ARRIVED], 'en');
+  await pass();
+  fake.finishClips();
+  await pass();
+  cutOff();
+  await pass();
+  expect(fake.sounding()).toEqual([CLIP.arrived]);
+  expect(await heard()).toEqual(all);
+});
+
 it('leaves to the system voice what has no clip or cannot be played', async () => {
   const queue = startQueue();
   queue.sayPhrases([SEVENTH_EXIT, THEN_RIGHT], 'en');

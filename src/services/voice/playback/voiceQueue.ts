@@ -30,7 +30,7 @@ interface Entry {
   onSpeaker?: boolean;
 }
 
-/** Ends what sounds, if it is still the caller's own. */
+/** Cuts the caller's own words off, whether they sound or still wait. */
 export type Silence = () => void;
 
 /** A lead-in that doesn't end must not make what follows late. */
@@ -41,8 +41,8 @@ export class VoiceQueue {
   private waiting: Entry[] = [];
   /** Null while all is silent. */
   private turn: Turn | null = null;
-  /** What was said last, whether or not it has sounded yet. */
-  private latest: readonly Entry[] = [];
+  /** What the turn plays; null during its lead-in. */
+  private playing: Entry | null = null;
   private audioMode: Promise<void> | null = null;
   private noteSink: (text: string) => void = () => {};
   private gain = 1;
@@ -51,13 +51,10 @@ export class VoiceQueue {
 
   constructor(private readonly sounds: PackagedSounds) {}
 
-  /** Says the phrases of one sentence. What it answers with cuts them off, unless something else was said after. */
+  /** Says the phrases of one sentence. What it answers with cuts them off, and nothing else. */
   readonly sayPhrases = (phrases: readonly VoicePhrase[], language: Language, gain?: number): Silence => {
-    this.say(phrases, language, { gain });
-    const said = this.latest;
-    return () => {
-      if (this.latest === said) this.hushVoice();
-    };
+    const sentence = this.say(phrases, language, { gain });
+    return () => this.cutOff(sentence);
   };
 
   /** Says them on the phone's own speaker, wherever other sound goes, if the phone can do that. */
@@ -110,7 +107,7 @@ export class VoiceQueue {
     phrases: readonly VoicePhrase[],
     language: Language,
     { gain, onSpeaker = false }: Pick<Entry, 'gain' | 'onSpeaker'>,
-  ): void {
+  ): Entry[] {
     const tag = LANGUAGES[language].speechTag;
     const recorded = this.sounds.voices[language][this.voice];
     const clips = phrases.flatMap(phrase => {
@@ -136,15 +133,26 @@ export class VoiceQueue {
     const detail = details.length > 0 ? ` (${details.join(', ')})` : '';
     const behind = this.turn ? `, after ${this.waiting.length} waiting` : '';
     this.add(entries, `voice say ${phrases.map(({ id }) => id).join(' + ')}${detail}${behind}`);
+    return entries;
+  }
+
+  private cutOff(sentence: readonly Entry[]): void {
+    const others = this.waiting.filter(entry => !sentence.includes(entry));
+    const isHeard = this.playing ? sentence.includes(this.playing) : others.length === 0;
+    if (isHeard) this.hushVoice();
+    this.waiting = others;
+    if (isHeard && others.length > 0) this.beginTurn(false);
   }
 
   private add(entries: Entry[], note: string, isUrgent = false): void {
     const needsLeadIn = !this.turn && !entries[0]?.onSpeaker && !this.isGuidance && mayWakeDevice();
-    this.latest = entries;
     if (isUrgent) this.waiting.unshift(...entries);
     else this.waiting.push(...entries);
     this.note(needsLeadIn ? `${note}, after a lead-in` : note);
-    if (this.turn) return;
+    if (!this.turn) this.beginTurn(needsLeadIn);
+  }
+
+  private beginTurn(needsLeadIn: boolean): void {
     const turn: Turn = {
       gain: this.gain,
       isHushed: false,
@@ -152,6 +160,7 @@ export class VoiceQueue {
       note: text => turn.isHushed || this.note(text),
     };
     this.turn = turn;
+    this.playing = null;
     this.playAll(turn, needsLeadIn);
   }
 
@@ -164,6 +173,7 @@ export class VoiceQueue {
         this.turn = null;
         return;
       }
+      this.playing = entry;
       turn.gain = entry.gain ?? this.gain;
       await this.play(entry, turn);
     }
