@@ -4,6 +4,8 @@
  */
 export const UKRAINIAN_PHONEMES: Readonly<Record<string, string>> = {
   'з’їзд': "zj'izd",
+  знаками: "zn'Akami",
+  їдьте: "j'idte",
   камера: "k'Amira",
   кілометр: "kilVm'et@-r",
   кілометра: "kilVm'et@-ra",

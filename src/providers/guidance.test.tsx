@@ -42,7 +42,7 @@ test('speaks along the route of a screen, keeps its voice, and is silent when th
   renderHook(() => useVoiceGuidance(false), { wrapper: I18nProvider });
   await act(async () => {});
   expect(notes).toEqual(['voice say now-left']);
-  expect(sound.calls.find(([call]) => call === 'keepClips')).toHaveLength(1 + 242);
+  expect(sound.calls.find(([call]) => call === 'keepClips')).toHaveLength(1 + 243);
   expect(sound.sounding()).toEqual([expect.stringMatching(/voice\/uk\/now-left.mp3$/)]);
   act(() => routes.set(null));
   expect(sound.sounding()).toEqual([]);

@@ -50,7 +50,7 @@ it('says maneuvers as a passenger would', () => {
 it('has a clip for every recorded phrase, in each language and voice', () => {
   for (const language of ['en', 'uk'] as const) {
     const ids = recordedPhrases(words[language], language).map(({ id }) => id);
-    expect(new Set(ids).size).toBe(242);
+    expect(new Set(ids).size).toBe(243);
     for (const clips of Object.values(VOICE_CLIPS[language])) expect(Object.keys(clips)).toEqual(ids);
   }
 });

@@ -49,7 +49,7 @@ export function announcementPhrases(
   return thenManeuver ? [now(maneuver, t), following(thenManeuver, t, language)] : [now(maneuver, t)];
 }
 
-/** The turns ahead aren't told for now. It has no clip. */
+/** The turns ahead aren't told for now. */
 function lost(t: Translate): VoicePhrase {
   return { id: 'lost', text: `${t('routeUnsure')}. ${t('routeUnsureSigns')}` };
 }
@@ -59,6 +59,7 @@ export function recordedPhrases(t: Translate, language: Language): VoicePhrase[]
   const singles = Object.keys(SINGLE_PHRASES) as (keyof typeof SINGLE_PHRASES)[];
   return [
     ...singles.map(id => single(id, t)),
+    lost(t),
     ...RECORDED_MANEUVERS.map(maneuver => now(maneuver, t)),
     ...RECORDED_MANEUVERS.map(maneuver => following(maneuver, t, language)),
     following(sample('arrive'), t, language),

@@ -97,7 +97,8 @@ it('says that it falls silent, but not for a bridge, nor each time in a bad plac
       alongM += mps;
       guide.update(route(900, { guidance: { ...guidance!, state, alongM } }), undefined, false, t, 'en');
     }
-    return notes.splice(0).length;
+    // By its clip, since the device may have no voice of its own.
+    return notes.splice(0).filter(text => text.startsWith('voice say lost,')).length;
   };
   // In a house satellites come and go as well.
   const beforeTheDrive = [told('unsure', 30), told('on', 30), told('unsure', 30)];
