@@ -9,6 +9,8 @@ const MOST_TOGETHER = 6;
 const SPARE_BYTES = 300_000_000;
 /** The server no longer has the file that the catalog names. Any other answer may be a better one in a minute. */
 const GONE = [404, 410];
+/** Object stores answer so for a file that is gone, and others for a while when they won't serve somebody. */
+const REFUSED = [400, 403];
 const LASTING: PlatformErrorKind[] = ['space', 'resume', 'changed'];
 
 export const isSmall = ({ size }: MapJobFile) => size < SMALL_BYTES;
@@ -41,4 +43,11 @@ export function isPassing(error: unknown, job: MapDownloadJob): boolean {
   if (!(error instanceof PlatformError)) return true;
   const { kind, status = 0 } = error;
   return kind === 'http' ? !GONE.includes(status) : !LASTING.includes(kind);
+}
+
+/** Whether a failure that may pass may as well mean that the file is gone. Only the catalog tells. */
+export function mayBeGone(error: unknown): boolean {
+  if (!(error instanceof PlatformError)) return false;
+  // A page answered: so does a network that wants a log-in first.
+  return error.kind === 'missing' || REFUSED.includes(error.status ?? 0);
 }

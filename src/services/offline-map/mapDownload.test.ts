@@ -222,7 +222,7 @@ describe('a fault', () => {
     expect(app.maps.getMapPacks().installed.active).toBe('odesa');
   });
 
-  it.each([429, 500, 502, 503])(
+  it.each([403, 429, 500, 502, 503])(
     'of the server (%i) is waited for and costs nothing that arrived',
     async status => {
       const app = await withCatalog();
@@ -289,6 +289,8 @@ describe('a map that changes on the server while half of it is here', () => {
 
   it.each([
     ['the server says so', { status: 404 }],
+    ['an object store forbids it', { status: 403 }],
+    ['an object store calls it a bad request', { status: 400 }],
     ['the server answers with the start page', { status: 200, type: 'text/html' }],
   ])('comes from the next release when the old one is gone: %s', async (_, answer) => {
     const app = await withHalf();
@@ -329,6 +331,25 @@ describe('a map that changes on the server while half of it is here', () => {
     expect({ interrupted: undefined, ...app.shown() }).toMatchObject({ phase: 'paused', ...reason });
     network('unmetered');
     void app.maps.resumeDownload();
+    await until(() => !app.shown());
+    expect(app.maps.getMapPacks().installed.regions.odesa.osm_date).toBe('2026-02-02');
+  });
+
+  it('waits for Wi-Fi with the newer one when an automatic download fails its check without', async () => {
+    const app = await withCatalog();
+    const network = follow(app, 'unmetered');
+    const next = await makeRelease(contents('2026-02-02', { odesa: { tiles: LARGE, graph: 'roads' } }));
+    app.downloads.fake.serve(TILES, new Uint8Array(LARGE));
+    void app.maps.downloadRegion('odesa', { auto: true });
+    await until(() => app.shown()?.phase === 'verifying');
+    network('metered');
+    app.publish(next);
+    app.downloads.fake.calls.length = 0;
+    await until(() => app.shown()?.phase !== 'verifying');
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(app.downloads.fake.calls).toEqual([]);
+    expect(app.shown()).toMatchObject({ phase: 'paused', wifi: true });
+    network('unmetered');
     await until(() => !app.shown());
     expect(app.maps.getMapPacks().installed.regions.odesa.osm_date).toBe('2026-02-02');
   });

@@ -5,7 +5,7 @@ import * as files from '../../platform/files';
 import { type DownloadPlan, type MapDownloadJob, shownDownload, trySaveJob } from './downloadJob';
 import type { DownloadNetworkKind } from './downloadNetwork';
 import { DownloadRetries } from './downloadRetries';
-import { isFetched, isPassing, mayTransfer, neededBytes, waitsForWifi } from './downloadRules';
+import { isFetched, isPassing, mayBeGone, mayTransfer, neededBytes, waitsForWifi } from './downloadRules';
 import type { InstalledRegions } from './installedRegions';
 import { arrivedBytes, removeJobFiles, removeLeftovers, stepBack } from './installFiles';
 import type { MapPackStore } from './mapPackStore';
@@ -59,21 +59,8 @@ export class MapDownloads {
 
   /** Brings a region of the loaded catalog, or what is new of it. Does nothing while there is another download. */
   readonly downloadRegion = async (region: string, { auto = false } = {}): Promise<void> => {
-    const { installed, catalog, download: other } = this.packs.getMapPacks();
-    const entry = catalog?.regions.find(offered => offered.region === region);
-    if (!catalog || !entry || other) return;
-    const plan = planJob(installed, catalog, entry);
-    if (plan.files.length === 0) return;
-
-    removeLeftovers();
-    const needed = neededBytes(plan.total);
-    if (files.freeBytes() < needed) {
-      this.packs.showDownload({ downloadError: noSpaceFor(plan), downloadErrorKind: 'space' });
-      return;
-    }
-    this.job = { ...plan, auto };
-    this.retries.forget();
-    await this.goOn(this.job, 0);
+    const job = this.newJob(region, { auto });
+    if (job) await this.goOn(job, 0);
   };
 
   /** The driver pauses. Small files that are under way arrive first. */
@@ -137,6 +124,25 @@ export class MapDownloads {
     return this.packs.getMapPacks().download;
   }
 
+  /** Null where there is another download, nothing to fetch or no room for it. */
+  private newJob(region: string, terms: Pick<MapDownloadJob, 'auto' | 'anyNetwork'>): MapDownloadJob | null {
+    const { installed, catalog, download: other } = this.packs.getMapPacks();
+    const entry = catalog?.regions.find(offered => offered.region === region);
+    if (!catalog || !entry || other) return null;
+    const plan = planJob(installed, catalog, entry);
+    if (plan.files.length === 0) return null;
+
+    removeLeftovers();
+    const needed = neededBytes(plan.total);
+    if (files.freeBytes() < needed) {
+      this.packs.showDownload({ downloadError: noSpaceFor(plan), downloadErrorKind: 'space' });
+      return null;
+    }
+    this.job = { ...plan, ...terms };
+    this.retries.forget();
+    return this.job;
+  }
+
   private async goOn(job: MapDownloadJob, bytes: number): Promise<void> {
     const run = new DownloadRun(job, this.packs, this.regions, text => this.noteStep(text));
     this.run = run;
@@ -179,8 +185,7 @@ export class MapDownloads {
     const file = job.files[job.index];
     if (isPassing(error, job)) {
       if (this.retries.isFirst) this.report(error, job, file.label);
-      // A page answered: the file may be gone, or the network wants a log-in first.
-      if (kindOf(error) === 'missing' && !pausedByDriver) void this.findAnotherWay(error, job);
+      if (mayBeGone(error) && !pausedByDriver) void this.findAnotherWay(error, job);
       else this.tryLater(error, job, pausedByDriver);
       return;
     }
@@ -211,7 +216,10 @@ export class MapDownloads {
     const planned = catalog && entry && planJob(this.packs.getMapPacks().installed, catalog, entry).files;
     if (planned && JSON.stringify(planned) !== JSON.stringify(job.files)) {
       this.discard();
-      await this.downloadRegion(id, { auto: job.auto });
+      const next = this.newJob(id, { auto: job.auto, anyNetwork: job.anyNetwork });
+      // The old job needed no network for its check, and this may be another one by now.
+      if (next && this.mayGoOn(next)) await this.goOn(next, 0);
+      else if (next) this.tryLater(error, next);
     } else if (planned && job.version && kindOf(error) === 'changed') {
       // Servers that share the work may each have a name of their own for the same file.
       delete job.version;
