@@ -95,6 +95,9 @@ export async function receive(
       if (written >= end) break;
     }
     if (written < end && end !== Infinity) {
+      // The browser itself fails an answer that ends before the length it told, packed or not.
+      const isWhole = total === null && answer.headers.has('Content-Length');
+      if (isWhole) throw changed(url, `${written} bytes`, size);
       throw new PlatformError('network', `the connection ended at byte ${written} of ${end}: ${url}`);
     }
     await whenReady(() => store.flush(handle!));
@@ -131,10 +134,13 @@ async function openTarget(
 
 const isWebPage = ({ headers }: Response) => headers.get('Content-Type')?.startsWith('text/html') ?? false;
 
-/** Null where the server does not say, or counts the bytes before unpacking. */
+/** Null where the server does not say, or may count the bytes before unpacking. */
 function expectedSize(answer: Response, from: number): number | null {
   const length = answer.headers.get('Content-Length');
-  return length === null || answer.headers.has('Content-Encoding') ? null : from + Number(length);
+  // Of another server the browser hides the encoding. It asks for parts of a file unpacked.
+  const mayBePacked =
+    answer.headers.has('Content-Encoding') || (answer.type === 'cors' && answer.status !== 206);
+  return length === null || mayBePacked ? null : from + Number(length);
 }
 
 /** Of another server the browser may show only the date. */
