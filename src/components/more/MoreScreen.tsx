@@ -20,12 +20,14 @@ import { type MenuRow, menuRows } from './menuRows';
 export function MoreScreen() {
   const { t, language } = useT();
   const { installed, download } = useMapPacks();
+  const { found, checkError } = useUpdateCenter();
   const facts = {
     lessonsDone: useLessonsDone(),
     activeMap: installed.active,
     mapDownload: download,
     badges: useUpdateBadges(),
-    found: useUpdateCenter().found,
+    found,
+    checkError,
     share: useShareSnapshot(),
     language,
     isDark: useColorScheme() === 'dark',

@@ -8,6 +8,7 @@ const QUIET = {
   mapDownload: null,
   badges: { app: false, maps: false },
   found: { native: null, js: null },
+  checkError: null,
   share: { state: 'off', enabled: false },
   language: 'uk',
   isDark: true,
@@ -42,6 +43,7 @@ it('tells how things stand on every page', () => {
       activeMap: 'odesa',
       badges: { app: true, maps: true },
       found: { native: {}, js: 'x' },
+      checkError: 'HTTP 500',
       share: { state: 'holding', enabled: true },
       recorder: { ...QUIET.recorder, state: 'recording' },
       hasDeveloperTools: true,
@@ -56,6 +58,7 @@ it('tells how things stand on every page', () => {
     'Test switches, ELM terminal',
   ]);
   expect(told({ activeMap: 'odesa', mapDownload: { phase: 'waiting' } })[1]).toBe(en.mapUpdateWaiting);
+  expect(told({ checkError: 'HTTP 500' })[2]).toBe("Couldn't check");
   expect(told({ share: { state: 'unavailable', enabled: true }, activeMap: 'odesa' }).slice(1, 4)).toEqual([
     'Ready offline|ok',
     'Up to date',

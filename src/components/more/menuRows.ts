@@ -27,6 +27,8 @@ export interface MenuFacts {
   mapDownload: Pick<MapDownload, 'phase'> | null;
   badges: { app: boolean; maps: boolean };
   found: Pick<UpdateFound, 'native' | 'js'>;
+  /** Why the last look for updates failed. */
+  checkError: string | null;
   share: Pick<ShareSnapshot, 'state' | 'enabled'>;
   language: Language;
   isDark: boolean;
@@ -71,9 +73,10 @@ function mapsRow({ badges, activeMap, mapDownload }: MenuFacts, t: Translate): M
   return { ...row, state: t('notDownloaded') };
 }
 
-function appUpdateRow({ badges, found }: MenuFacts, t: Translate): MenuRow {
+function appUpdateRow({ badges, found, checkError }: MenuFacts, t: Translate): MenuRow {
   const row = { path: '/more/update', icon: 'system_update', label: 'appUpdate', badge: badges.app } as const;
-  const state = found.native ? 'appUpdateAvailable' : found.js ? 'appUpdateReady' : 'appUpdateUpToDate';
+  const otherwise = checkError === null ? 'appUpdateUpToDate' : 'appUpdateUnchecked';
+  const state = found.native ? 'appUpdateAvailable' : found.js ? 'appUpdateReady' : otherwise;
   return { ...row, state: t(state), tone: badges.app ? 'bad' : undefined };
 }
 

@@ -2,6 +2,7 @@ export const updatesEn = {
   // Update screen
   appUpdate: 'App update',
   appUpdateUpToDate: 'Up to date',
+  appUpdateUnchecked: "Couldn't check",
   appUpdateAvailable: 'Update available',
   appUpdateReady: 'Ready to restart',
   appUpdateChecking: 'Checking…',

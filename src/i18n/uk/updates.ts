@@ -5,6 +5,7 @@ export const updatesUk = {
   // Update screen
   appUpdate: 'Оновлення застосунку',
   appUpdateUpToDate: 'Найновіша версія',
+  appUpdateUnchecked: 'Не вдалося перевірити',
   appUpdateAvailable: 'Є оновлення',
   appUpdateReady: 'Готово до перезапуску',
   appUpdateChecking: 'Перевіряємо…',
