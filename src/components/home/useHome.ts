@@ -5,6 +5,7 @@ import type { Source } from '../../services/source';
 import type { TripState } from '../../triplog/tripDetector';
 import { openLessons } from '../guide/lessonProgress';
 import type { DroppedPin } from '../hud/pinName';
+import type { CameraMode } from '../map/camera/cameraMode';
 import { type CameraModeControl, useCameraMode } from '../map/camera/useCameraMode';
 import { useMoving } from '../map/orientation/headingUp';
 import type { HomeCards } from './homeCards';
@@ -36,9 +37,9 @@ export function useHome(): { cards: HomeCards; allCards: Source<HomeCards>; home
   const [pin, setPin] = useState<DroppedPin | null>(null);
   const [isStatusOpen, setStatusOpen] = useState(false);
   const [wantsGhost, setWantsGhost] = useState(false);
-  const camera = useDriveCamera(trip);
-  const { setCameraMode } = camera;
+  const setCameraMode = (mode: CameraMode) => camera.setCameraMode(mode);
   const placing = usePlacing({ navigator: position, setCameraMode, onStart: () => setPin(null) });
+  const camera = useDriveCamera(trip, placing.step !== null);
   const tour = useTour({
     onStart: () => setCameraMode('follow'),
     tidy(asked) {
@@ -110,12 +111,13 @@ const isSameBelowTop = sameBy((cards: HomeCards) => {
 });
 
 /** The camera's mode, which changes by itself only with the kind of movement and with another way to go. */
-function useDriveCamera(trip: TripState): CameraModeControl {
+function useDriveCamera(trip: TripState, isPlacing: boolean): CameraModeControl {
   const { routes, recorder } = useRuntime();
   return useCameraMode({
     recording: trip === 'recording',
     onTrip: trip === 'recording' || trip === 'lingering',
-    isMoving: useMoving(),
+    // Who places the car has stopped, though in a jam nothing may tell so.
+    isMoving: useMoving({ onlyKnown: isPlacing }),
     routes,
     log: text => recorder.note(text),
   });

@@ -61,14 +61,14 @@ const NEWS_RAD = Math.PI / 36;
 const isAboutSame = (a: number | null, b: number | null) =>
   a === null || b === null ? a === b : Math.abs(wrapAngle(a - b)) < NEWS_RAD;
 
-/** Whether the car drives. It goes on doing so when its speed is lost on the way. */
-export function useMoving(): boolean {
+/** Whether the car drives. It goes on doing so when its speed is lost on the way, unless only a known speed is to count. */
+export function useMoving({ onlyKnown = false } = {}): boolean {
   const { subscribe, getSnapshot } = useRuntime().position;
   const was = useRef(false);
   const read = () => {
     const position = getSnapshot();
     was.current = isMoving(position) || (was.current && possibleMps(position) > COURSE_MIN_SPEED_MPS);
-    return was.current;
+    return onlyKnown ? isMoving(position) : was.current;
   };
   return useNews({ subscribe, getSnapshot: read }, Object.is);
 }

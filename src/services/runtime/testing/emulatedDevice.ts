@@ -2,6 +2,7 @@ import '../../position/nav.worker';
 import { vi } from 'vitest';
 import { Elm327Emulator } from '../../../devtools/emulator/adapter';
 import { fake as app } from '../../../platform/appState.memory';
+import { nowUs } from '../../../platform/clock';
 import { fake as files } from '../../../platform/files.memory';
 import { fake as texts } from '../../../platform/keyValue.memory';
 import { kvStore } from '../../../platform/kvStore';
@@ -38,4 +39,11 @@ export function plugInKnownAdapter(): void {
     return { gattDump: [], deviceInfo: {}, protocol: null };
   };
   bluetooth.onTransact = (command, timeoutMs) => adapter.exchange(command, timeoutMs);
+}
+
+/** The satellites see the car drive north at 36 km/h, so many seconds after it set out. */
+export function seeCarDriving(second: number): void {
+  const lat = 46.45 + (10 * second) / 111_195;
+  const fix = { lat, lon: 30.75, hAcc: 6, speed: 10, courseRad: 0 };
+  sensors.emit('onGnss', { ...fix, tUs: nowUs(), utcUs: 1000 * Date.now(), deliveryDelayUs: 0 });
 }
