@@ -73,7 +73,7 @@ function followInFront(position: NavigatorService, onPermission: (answer: Permis
     const answer = await position.getPermission();
     if (own !== visit) return;
     onPermission(answer);
-    if (answer.granted) await position.start();
+    await position.start();
   };
   const arrive = () => {
     begin().catch(error => console.warn('location permission unknown', error));

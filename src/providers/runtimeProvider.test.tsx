@@ -6,7 +6,7 @@ import { fake as bluetooth } from '../platform/modules/vehicleLink.memory';
 import { location, fake as permissions } from '../platform/permissions.memory';
 import { getRuntime } from '../services/runtime/appRuntime';
 import { autoConnect } from '../services/runtime/autoConnect';
-import { newPhone, plugInKnownAdapter } from '../services/runtime/testing/emulatedDevice';
+import { newPhone, plugInKnownAdapter, seeCarDriving } from '../services/runtime/testing/emulatedDevice';
 import { PositionProvider, usePosition, usePositionPermission } from './position';
 import { useVehicleLinkValue } from './runtime';
 import { RuntimeProvider } from './runtimeProvider';
@@ -121,6 +121,27 @@ test('the position is followed in front, and no late answer starts it in the bac
   unmount();
   await pass(0);
   expect(isFollowed()).toBe(false);
+});
+
+test('the dot ages when the location was withdrawn while the app was in the background', async () => {
+  permissions.set('location', 'granted');
+  openApp();
+  for (let second = 0; second < 20; second++) {
+    await pass(1000);
+    seeCarDriving(second);
+  }
+  const dot = getRuntime().position.getSnapshot;
+  expect(dot()).toMatchObject({ speedMps: 10, accuracyM: 6 });
+  app.set('background');
+  permissions.set('location', 'denied');
+  await pass(30_000);
+  app.set('active');
+  await pass(1000);
+  expect(dot()).toMatchObject({ trust: 'NO_FIX' });
+  expect(dot()).not.toHaveProperty('speedMps');
+  const { accuracyM } = dot()!;
+  await pass(10_000);
+  expect(dot()!.accuracyM).toBeGreaterThan(accuracyM + 50);
 });
 
 let seen: string | undefined;

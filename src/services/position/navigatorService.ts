@@ -87,11 +87,11 @@ export class NavigatorService {
     return this.s.outage.on;
   }
 
-  /** For the time that the app is open. */
+  /** For the time that the app is open. Without the permission only where there is a dot: that has to age. */
   async start(): Promise<void> {
     const start = ++this.starts;
     const { granted } = await this.getPermission();
-    if (!granted || start !== this.starts) return;
+    if (!(granted || this.s.shown.position) || start !== this.starts) return;
     this.foreground = true;
     this.sync();
   }
