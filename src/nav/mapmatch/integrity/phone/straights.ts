@@ -12,14 +12,14 @@ const SETTLED_FIXES = 3;
 const AVERAGED_FIXES = 20;
 
 /** Errors of a course, of a turn as a share of it, and of the gyro in each second. */
-const COURSE_SIGMA_RAD = 0.04;
+const COURSE_SIGMA_RAD = 0.025;
 const TURN_SHARE = 0.02;
 const DRIFT_RADS = 0.001;
 /** The same of a gyro that has not been seen at rest yet. The mean course of a straight is so old. */
 const UNSEEN_DRIFT_RADS = 0.026;
 const MEAN_AGE_S = 5;
 
-const BENT_SIGMAS = 4;
+const BENT_SIGMAS = 6;
 const BENT_FIXES = 3;
 /** What a bend says against the fixes which a phone did not feel at all. */
 export const UNFELT = 4.6;
