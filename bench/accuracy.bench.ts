@@ -69,13 +69,10 @@ function recorded(): void {
 
   table(
     'End error on a recorded minute, 1.0 km, no road graph',
-    [
-      ['OBD, whole km/h', obd],
-      ['four wheels', wheels],
-    ].map(([speed, readings]) => {
-      const inputs = inOrder(motion, readings as typeof obd);
+    Object.entries({ 'OBD, whole km/h': obd, 'four wheels': wheels }).map(([speed, readings]) => {
+      const inputs = inOrder(motion, readings);
       return {
-        'car speed': speed as string,
+        'car speed': speed,
         'plain integration': metres(haversineM(integratePlainly(inputs, { ...start, headingRad }), end)),
         'dead reckoning': miss(inputs, { position }),
         'after 30 s with fixes': miss(inOrder(inputs, halfway), {}),

@@ -4,7 +4,8 @@ import { rad } from '../src/nav/geo/angle';
 import { type LatLon, LocalFrame } from '../src/nav/geo/frame';
 import type { NavInput } from '../src/nav/mapmatch/host/navigatorHost';
 
-const FOLDER = join(import.meta.dirname, 'fixtures/comma2k19');
+/** Where recorded drives are moved to: the position engine works nowhere but in Ukraine. */
+export const KYIV = new LocalFrame({ lat: 50.45, lon: 30.52 });
 const STANDARD_GRAVITY = 9.81;
 
 export interface RecordedMinute {
@@ -17,29 +18,30 @@ export interface RecordedMinute {
   truth: (LatLon & { tUs: number })[];
 }
 
-/** A minute of real driving, its place moved to Ukraine: the position engine works nowhere else. */
+/** A minute of real driving, moved to Kyiv. */
 export function recordedMinute(): RecordedMinute {
-  const truth = rows('truth.csv');
+  const truth = fixtureRows('comma2k19/truth.csv');
   const there = new LocalFrame({ lat: truth[0][1], lon: truth[0][2] });
-  const here = new LocalFrame({ lat: 50.45, lon: 30.52 });
-  const moved = (lat: number, lon: number) => here.toCoordinate(...there.toEnu({ lat, lon }));
+  const moved = (lat: number, lon: number) => KYIV.toCoordinate(...there.toEnu({ lat, lon }));
 
-  const wheels = rows('wheels.csv').map(([ms, ...speeds]) => {
+  const wheels = fixtureRows('comma2k19/wheels.csv').map(([ms, ...speeds]) => {
     const wheelsMps = speeds as [number, number, number, number];
     return { tUs: timeUs(ms), wheelsMps, speedMps: speeds.reduce((sum, v) => sum + v, 0) / 4 };
   });
   return {
-    motion: rows('motion.csv').map(([ms, rollRight, pitchUp, yawRight, forward, right, down]) => {
-      const tUs = timeUs(ms);
-      // A phone lying face up with its top to the front: right, forward, up.
-      const imu = {
-        tUs,
-        gyro: [pitchUp, rollRight, -yawRight] as const,
-        gravity: [0, 0, -STANDARD_GRAVITY] as const,
-        userAccel: [right, forward, -(down + STANDARD_GRAVITY)] as const,
-      };
-      return { tUs, imu };
-    }),
+    motion: fixtureRows('comma2k19/motion.csv').map(
+      ([ms, rollRight, pitchUp, yawRight, forward, right, down]) => {
+        const tUs = timeUs(ms);
+        // A phone lying face up with its top to the front: right, forward, up.
+        const imu = {
+          tUs,
+          gyro: [pitchUp, rollRight, -yawRight] as const,
+          gravity: [0, 0, -STANDARD_GRAVITY] as const,
+          userAccel: [right, forward, -(down + STANDARD_GRAVITY)] as const,
+        };
+        return { tUs, imu };
+      },
+    ),
     obd: wheels
       .filter((_, i) => i % 5 === 0)
       .map(({ tUs, speedMps }) => {
@@ -58,7 +60,7 @@ export function recordedMinute(): RecordedMinute {
         },
       },
     ]),
-    fixes: rows('fixes.csv').map(([ms, lat, lon, speedMps, course]) => {
+    fixes: fixtureRows('comma2k19/fixes.csv').map(([ms, lat, lon, speedMps, course]) => {
       const tUs = timeUs(ms);
       const courseRad = rad(course);
       const fix = {
@@ -84,7 +86,10 @@ function timeUs(ms: number): number {
   return 1_000_000 + ms * 1000;
 }
 
-function rows(file: string): number[][] {
-  const [, ...lines] = readFileSync(join(FOLDER, file), 'utf8').trim().split('\n');
+/** The figures of a table among the fixtures, without its heading. */
+export function fixtureRows(file: string): number[][] {
+  const [, ...lines] = readFileSync(join(import.meta.dirname, 'fixtures', file), 'utf8')
+    .trim()
+    .split('\n');
   return lines.map(line => line.split(',').map(Number));
 }

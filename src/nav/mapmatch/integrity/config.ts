@@ -86,7 +86,7 @@ export const DEFAULT_INTEGRITY_CONFIG = {
   verifyRoadShare: 0.75,
   /**
    * A stream that was believed until it slipped away from the car has to move so far: a spoofer may hold it a kilometre
-   * off. But true ones slip, too: where nothing else speaks against it and there is no map, `verifyM` is enough.
+   * off. But true ones slip, too: `verifyM` is enough for one that did nothing else, on the roads or without a map.
    */
   verifySlippedM: 10_000,
   /** Unless so many of all its fixes lie on roads: a town's streets are dense enough for three quarters of any. */
