@@ -98,6 +98,7 @@ export class RouteService {
       },
     });
     state.roads = roads;
+    state.resumed = resumed;
     this.state = state;
     deps.note(startText(state.snapshot, resumed));
     this.changes.emit();
