@@ -133,6 +133,7 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
     'leaves the map free for placing',
     {
       placing: 'heading',
+      isStatusOpen: true,
       position: { ...LOST, manual: { ...manual, asking: true } },
       isOnTheWay: true,
       route: { atStop },
@@ -142,7 +143,7 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
       isTourOffered: false,
       protocolSearch: true,
     },
-    'placing protocol banner |',
+    'placing protocol |',
   ],
 
   ['invites to the tour once there is a car to show', { isTourOffered: false }, '| tourInvite'],
