@@ -1,6 +1,7 @@
 import type { NavInput } from '../../nav/mapmatch/host/navigatorHost';
 import type { ImuSample } from '../../nav/mapmatch/imu';
 import type { NavFix, NavSpeed } from '../../nav/mapmatch/inputs';
+import type { MotionTotals } from '../../nav/mapmatch/phoneMotion';
 import { isSatelliteRecord, mapFixToPosition } from '../../triplog/satelliteFix';
 import type { SpeedSample } from '../../vehicle/obd/samples';
 import { GNSS_FLAGS, type GnssRecord, type MotionRow } from '../../vehicle/sensors/sensorRecords';
@@ -18,15 +19,18 @@ export interface TakenFix {
   nav: NavFix | null;
   raw: RawFix;
   isSatellite: boolean;
+  /** What the phone had felt by then. */
+  felt: MotionTotals;
 }
 
-export function takeFix(record: GnssRecord): TakenFix {
+export function takeFix(record: GnssRecord, felt: MotionTotals): TakenFix {
   const { lat, lon, accuracyM, timestamp } = mapFixToPosition(record);
   return {
     record,
     nav: toNavFix(record),
     raw: { lat, lon, accuracyM, timestamp },
     isSatellite: isSatelliteRecord(record),
+    felt,
   };
 }
 
