@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { insideUkraine } from '../../geo/border';
 import { LocalFrame } from '../../geo/frame';
 import type { NavFix } from '../inputs';
 import { GnssIntegrity, type IntegrityVerdict } from './judge';
@@ -28,11 +29,13 @@ class Drive {
   readonly judge = new GnssIntegrity();
   tS = 0;
   east = 0;
+  drivenM = 0;
 
   /** Drives on for some seconds without fixes. */
   go(seconds: number, speedMps = 10): this {
     this.tS += seconds;
     this.east += seconds * speedMps;
+    this.drivenM += Math.abs(seconds * speedMps);
     return this;
   }
 
@@ -50,7 +53,7 @@ class Drive {
   ): IntegrityVerdict {
     const fix: NavFix = { tUs: this.tS * 1e6, ...frame.toCoordinate(this.east, offM), hAccM, speedMps: 10 };
     const verdict = this.judge.check(fix, {
-      distanceM: this.east,
+      distanceM: this.drivenM,
       unknownSpeedS: 0,
       track: { e: this.east, n: 0, epoch: 1 },
       hypotheses: drSigmaM === null ? null : [{ distanceM: Math.abs(offM + drOffM), sigmaM: drSigmaM }],
@@ -86,7 +89,7 @@ class Drive {
 
   private get at(): KnownPlace {
     const place = frame.toCoordinate(this.east, 0);
-    return { tUs: this.tS * 1e6, ...place, sigmaM: 10, distanceM: this.east, unknownSpeedS: 0 };
+    return { tUs: this.tS * 1e6, ...place, sigmaM: 10, distanceM: this.drivenM, unknownSpeedS: 0 };
   }
 
   get trust() {
@@ -131,6 +134,17 @@ describe('GnssIntegrity', () => {
     expect(drive.trust).toBe('UNTRUSTED');
     expect(words(drive.fixes(5))).toEqual([...Array(4).fill('reacquiring'), 'ok']);
     expect(drive.trust).toBe('TRUSTED');
+  });
+
+  it('believes fixes again soon after a trip abroad, however far off the dead reckoning is by then', () => {
+    const drive = new Drive();
+    while (insideUkraine(frame.toCoordinate(drive.east, 0))) drive.east += 100;
+    drive.go(60, -10);
+    drive.fixes(45);
+    expect(drive.fixes(50).at(-1)!.verdict).toBe('outside');
+    const back = Array.from({ length: 450 }, () => drive.go(1, -10).fix(0, { drOffM: 900 }));
+    expect(words(back).indexOf('ok') / 100).toBeLessThan(3);
+    expect(words(back)).toContain('ok');
   });
 
   it.each([
