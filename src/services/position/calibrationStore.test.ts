@@ -27,13 +27,16 @@ test('what was learnt comes back a little less certain, and what is not certain 
   expect([store.wheelYaw('a'), store.wheelYaw('b')]).toEqual([{ tyre: 0.005, tyreSigma: 0.0005 }, null]);
 });
 
-test('a lag belongs to the phone that taught it, and is written only when it is another one', () => {
+test('what a phone has taught of itself belongs to that phone, and is written only when it is news', () => {
   const { store, kv, setJson } = createStore();
   expect(store.saveGnssLag({ lagS: 0.4, windows: 8, rmsM: 2 })).toBe(true);
   expect(store.saveGnssLag({ lagS: 0.4, windows: 8, rmsM: 1 })).toBe(false);
-  expect(setJson).toHaveBeenCalledOnce();
+  for (const _ of 'ab') store.saveGyroRest([0, 0.01, 0]);
+  expect(setJson).toHaveBeenCalledTimes(2);
   expect(store.gnssLag()?.lagS).toBe(0.4);
-  expect(new CalibrationStore(kv, { ...PHONE, os: 'android 16' }).gnssLag()).toBeNull();
+  expect(store.gyroRest()).toEqual([0, 0.01, 0]);
+  const updated = new CalibrationStore(kv, { ...PHONE, os: 'android 16' });
+  expect([updated.gyroRest(), updated.gnssLag()]).toEqual([null, null]);
   expect(store.gnssLag()).toBeNull();
 });
 

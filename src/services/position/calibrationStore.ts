@@ -1,3 +1,4 @@
+import type { Vector } from '../../nav/geo/vector';
 import type { GnssLagEstimate } from '../../nav/mapmatch/gnssLag';
 import type { NavPose } from '../../nav/mapmatch/navigator/navRecords';
 import type { KvStore } from '../../platform/kvStore';
@@ -45,6 +46,7 @@ type StoredLag = GnssLagEstimate & PhoneIdentity & Saved;
 
 interface Calibration {
   gnssLag?: StoredLag;
+  gyroRest?: { reads: Vector } & PhoneIdentity & Saved;
   speedScaleByVin?: PerCar<{ ks: number; ksVar: number }>;
   wheelYawByVin?: PerCar<{ tyre: number; tyreSigma: number }>;
   phoneMountByCar?: PerCar<{ mount: PhoneMount }>;
@@ -83,6 +85,18 @@ export class CalibrationStore {
     const { model, os } = this.phone;
     this.write(CALIBRATION_KEY, { ...calibration, gnssLag: { ...estimate, model, os, savedAt } });
     return true;
+  }
+
+  /** What the gyro of this phone reads at rest; null while nothing is known of it. */
+  gyroRest(): Vector | null {
+    const { gyroRest } = this.calibration();
+    return gyroRest && this.isThisPhone(gyroRest) && isVector(gyroRest.reads) ? gyroRest.reads : null;
+  }
+
+  saveGyroRest(reads: Vector, savedAt = Date.now()): void {
+    if (this.gyroRest()?.every((part, i) => part === reads[i])) return;
+    const { model, os } = this.phone;
+    this.write(CALIBRATION_KEY, { ...this.calibration(), gyroRest: { reads, model, os, savedAt } });
   }
 
   /** A stored scale is a little less certain than it was: tyres wear and are changed. */
@@ -195,7 +209,7 @@ export class CalibrationStore {
     return model === this.phone.model && os === this.phone.os;
   }
 
-  private saveForCar<Kind extends Exclude<keyof Calibration, 'gnssLag'>>(
+  private saveForCar<Kind extends Exclude<keyof Calibration, 'gnssLag' | 'gyroRest'>>(
     kind: Kind,
     car: string,
     entry: NonNullable<Calibration[Kind]>[string],

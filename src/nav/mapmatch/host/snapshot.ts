@@ -21,6 +21,7 @@ export function snapshotOf(nav: Navigator, tUs: number, withParticles: boolean):
     params: nav.params,
     gnssLagS: nav.gnssLagS,
     gnssLagEstimate: nav.gnssLagEstimate,
+    gyroRest: nav.gyroRest,
     stats: { ...nav.stats },
     initialization: nav.initialization,
     parkedPose: nav.parkedPose,

@@ -1,4 +1,5 @@
 import { rad } from '../../geo/angle';
+import type { Vector } from '../../geo/vector';
 import type { AlignConfig } from '../align';
 import type { EkfConfig } from '../ekf';
 import type { GnssLagConfig } from '../gnssLag';
@@ -67,6 +68,9 @@ export const DEFAULT_NAV_CONFIG = {
   gate: 16,
   /** So many refused satellite fixes in a row say that the filter is lost. */
   resetAfterRejected: 5,
+
+  /** What the phone's gyro reads at rest, in rad/s, where that is known. */
+  gyroRest: null as Vector | null,
 
   // The car's speed
   obdSigmaMps: 0.3,

@@ -1,10 +1,11 @@
 import { describe, expect, it } from 'vitest';
+import type { Vector } from '../../geo/vector';
 import { SteadyCar } from './testing/steadyCar';
 
 const SATELLITES = { speedMps: 10, courseRad: 0, courseAccRad: 0.03 };
 
-function carWith(gyroOffset: number): SteadyCar {
-  const car = new SteadyCar();
+function carWith(gyroOffset: number, gyroRest: Vector | null = null): SteadyCar {
+  const car = new SteadyCar({ gyroRest });
   car.phone = { gyroOffset, tremor: 0.02 };
   return car;
 }
@@ -17,6 +18,14 @@ function headingOf(car: SteadyCar): number {
 describe.each([0, 0.004, -0.012, 0.026])('a gyro that turns by %d rad/s at rest', gyroOffset => {
   it('is known after the short stand before the car drives off', () => {
     const car = carWith(gyroOffset).drive(6, { kph: 0 });
+    car.startFromPose();
+    car.drive(60);
+    expect(car.missM).toBeLessThan(5);
+  });
+
+  it('is known at once to the next navigator, though the car drives already', () => {
+    const { nav } = carWith(gyroOffset).drive(6, { kph: 0 });
+    const car = carWith(gyroOffset, nav.gyroRest);
     car.startFromPose();
     car.drive(60);
     expect(car.missM).toBeLessThan(5);

@@ -47,7 +47,8 @@ export function saveCalibration(s: PositionState): void {
     deps.note(`nav gnss lag saved ${lag.lagS} s (${lag.windows} turn windows)`);
   }
   saveWheelYaw(s);
-  const { params } = nav;
+  const { params, gyroRest } = nav;
+  if (gyroRest) deps.calibration.saveGyroRest(gyroRest, deps.nowMs());
   if (!params || run.car === null) return;
   const { ks, ksVar } = params;
   if (!deps.calibration.saveSpeedScale(run.car, ks, ksVar, deps.nowMs())) return;
