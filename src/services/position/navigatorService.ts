@@ -24,7 +24,7 @@ import { closePhone, followRoadGraph, openPhone, setPhoneOnly, setPhoneRoute } f
 import { answerPoseQuestion } from './service/poseDoubt';
 import { forgetRoads } from './service/publishedDot';
 import { publish, showTestDrive } from './service/shownDot';
-import { carOf, isAtRest, newPositionState, type PositionState } from './service/state';
+import { carOf, isAtRest, momentOf, newPositionState, type PositionState } from './service/state';
 import { saveDrivePose } from './service/storedPoses';
 import type { AdvanceEvent, ShownPosition } from './shownPosition';
 
@@ -211,7 +211,7 @@ export class NavigatorService {
   private attach(): void {
     const { s } = this;
     const { sensors, link, roadGraph, canSpeed, every, nowUs } = s.deps;
-    s.capture = {};
+    s.capture = momentOf(s);
     setEngine(s, link.getSnapshot().engine);
     createNavigator(s);
     this.unsubscribers = [

@@ -437,46 +437,50 @@ test.each<[string, boolean, Interference]>([
   expect(foundOut[0].dot.accuracyM > 1000).toBe(goesBack);
 });
 
-describe('a car that was driven without the app', () => {
-  /** Its place is not where the app left it, and the satellites say so. */
-  function drivenWithoutTheApp(): CarRig {
+describe('a car that satellites have far from where it was left', () => {
+  /** Nobody drives it so far within an hour. */
+  const OUT_OF_REACH = { lat: B.lat + 0.5, lon: B.lon };
+
+  function seenAt(place: LatLon): CarRig {
     const rig = parkedAtB();
     rig.restart(3600);
     rig.setEngine('engine-running');
-    rig.pass(20, untilUs => standAt(rig, FAR, untilUs));
+    rig.pass(20, untilUs => standAt(rig, place, untilUs));
     return rig;
   }
 
-  test('stands in doubt until the driver knows better', () => {
-    const rig = drivenWithoutTheApp();
-    const { poseQuestion, accuracyM } = rig.dot();
-    expect(poseQuestion!.distanceM).toBeCloseTo(haversineM(B, FAR), -2);
+  test('was driven there without the app, or the satellites lie', () => {
+    const { accuracyM, poseQuestion, ...dot } = seenAt(FAR).dot();
+    expect(haversineM(dot, FAR)).toBeLessThan(10);
     expect(accuracyM).toBeGreaterThan(1900);
-    rig.service.answerPose(false);
-    rig.pass(20, untilUs => standAt(rig, FAR, untilUs));
-    expect(rig.dot()).toMatchObject({ trust: 'TRUSTED' });
-    expect(rig.dot()).not.toHaveProperty('poseQuestion');
-    expect(haversineM(rig.dot(), FAR)).toBeLessThan(10);
+    expect(poseQuestion).toBeUndefined();
   });
 
-  test('or until it has driven a little way', () => {
+  test('is there once it has driven a little way with them', () => {
     const rig = parkedAtB();
     rig.restart(3600);
     rig.setEngine('engine-running');
-    const seconds = follow(rig, drive('DEFCB'), 5, () => true);
-    const doubted = seconds.filter(({ dot }) => dot.poseQuestion);
-    expect(doubted.length).toBeGreaterThan(10);
-    for (const { dot, errorM } of doubted) expect(errorM).toBeLessThan(3 * dot.accuracyM);
-    for (const { dot, errorM } of seconds.slice(-30)) {
-      expect(dot).not.toHaveProperty('poseQuestion');
-      expect(errorM).toBeLessThan(15);
-    }
+    const seconds = follow(rig, drive('DEFCB'), 3, () => true);
+    for (const { errorM } of seconds) expect(errorM).toBeLessThan(30);
+    for (const { dot } of seconds.slice(-30)) expect(dot.accuracyM).toBeLessThan(15);
+  });
+
+  test('stands in doubt where nobody can have driven it, until the driver knows better', () => {
+    const rig = seenAt(OUT_OF_REACH);
+    const { poseQuestion, accuracyM } = rig.dot();
+    expect(poseQuestion!.distanceM).toBeCloseTo(haversineM(B, OUT_OF_REACH), -2);
+    expect(accuracyM).toBeGreaterThan(50_000);
+    rig.service.answerPose(false);
+    rig.pass(20, untilUs => standAt(rig, OUT_OF_REACH, untilUs));
+    expect(rig.dot()).toMatchObject({ trust: 'TRUSTED' });
+    expect(rig.dot()).not.toHaveProperty('poseQuestion');
+    expect(haversineM(rig.dot(), OUT_OF_REACH)).toBeLessThan(10);
   });
 
   test('is not asked about again once the driver has said that it is there', () => {
-    const rig = drivenWithoutTheApp();
+    const rig = seenAt(OUT_OF_REACH);
     rig.service.answerPose(true);
-    rig.pass(20, untilUs => standAt(rig, FAR, untilUs));
+    rig.pass(20, untilUs => standAt(rig, OUT_OF_REACH, untilUs));
     expect(rig.dot()).not.toHaveProperty('poseQuestion');
     expect(haversineM(rig.dot(), B)).toBeLessThan(20);
   });

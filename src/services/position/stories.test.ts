@@ -36,6 +36,7 @@ test('parked, walked away, came back', () => {
   expect(apart(rig.service.getParkedCar(), B)).toBeLessThan(15);
 
   // In the car, in an underground garage.
+  rig.pass(90, untilUs => rig.feel(untilUs, 1));
   rig.setEngine('engine-running');
   expect(rig.told('nav restart')).toHaveLength(1);
   const { errorsM, sources } = rig.drive(drive('BAD'), input => !('fix' in input));

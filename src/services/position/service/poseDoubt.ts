@@ -1,6 +1,6 @@
 import type { FixOutcome } from '../../../nav/mapmatch/navigator/navRecords';
 import type { TakenFix } from '../navigatorInputs';
-import { createNavigator } from './navigatorRun';
+import { createNavigator, reconsider } from './navigatorRun';
 import { carAnswers, type PositionState } from './state';
 import { clearPose } from './storedPoses';
 
@@ -15,7 +15,9 @@ export function doubtBySatellites(
 ): void {
   const { pose } = s.run;
   // Of a silent car the dot says nothing, so there is nothing to ask.
-  if (integrity === 'far' && pose.wasParked && pose.status === 'unverified' && carAnswers(s)) {
+  if (integrity === 'far' && pose.isUnproven && carAnswers(s)) {
+    reconsider(s, 'nav restart: satellites have the car elsewhere');
+    if (s.run.pose !== pose) return;
     const isNews = pose.doubted({ distanceM: errorM, bySatellites: true });
     const away = `${Math.round(errorM)} m away`;
     if (isNews) s.deps.note(`nav parked pose doubted: satellites ${away}, asking the driver`);
@@ -37,7 +39,7 @@ export function answerPoseQuestion(s: PositionState, here: boolean, onDone: () =
   if (bySatellites && !here) {
     deps.note(text);
     clearPose(s);
-    createNavigator(s);
+    createNavigator(s, 'phone');
     onDone();
     return;
   }
