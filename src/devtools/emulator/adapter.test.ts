@@ -70,11 +70,15 @@ test('answers like a genuine adapter, echo, headers, search and delays included'
 test('addresses, filters and protocols reach whom they should', async () => {
   const { talk, ask, adapter } = await plugIn();
   const answers = await talk(
-    'ATE0 ATS0 ATSP6 ATSH7E1 0100 0902 ATSH7DF ATCRA7E9 010C 010D ATAR ATSP7 0100 ATSP3 0100',
+    'ATE0 ATS0 ATSP6 ATSH7E1 0100 0902 ATSH7DF ATCRA7E9 010C 010D ATAR ATSP7 0100 ATSP8 0100 ATSP3 0100',
   );
   expect(answers.slice(4, 6)).toEqual(['4100981A8011 100', '7F0912 40']);
   expect(answers.slice(8, 10)).toEqual(['NO DATA 200', '410D00 100']);
-  expect([answers[12], answers[14]]).toEqual(['CAN ERROR 200', 'BUS INIT: ...ERROR 200']);
+  expect([answers[12], answers[14], answers[16]]).toEqual([
+    'NO DATA 200',
+    'CAN ERROR 200',
+    'BUS INIT: ...ERROR 200',
+  ]);
   adapter.setVehicle({ ignition: false });
   expect(await talk('ATSP6 0100 ATSP0 0100 0105')).toEqual([
     'OK 5',

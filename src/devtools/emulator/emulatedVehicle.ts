@@ -58,7 +58,10 @@ export class EmulatedCar {
       settings.searched = true;
     }
     if (settings.protocol !== 0 && settings.protocol !== profile.carProtocol) {
-      return afterWait(isCan(settings.protocol) ? 'CAN ERROR' : 'BUS INIT: ...ERROR');
+      if (!isCan(settings.protocol)) return afterWait('BUS INIT: ...ERROR');
+      // Protocols 6 and 7 differ in their ids alone, as do 8 and 9.
+      const isSameBitRate = settings.protocol >> 1 === profile.carProtocol >> 1;
+      return afterWait(isSameBitRate ? 'NO DATA' : 'CAN ERROR');
     }
     if (!vehicle.ignition) return afterWait('NO DATA');
     if (!this.holdKlineSession(nowUs, searchMs)) {

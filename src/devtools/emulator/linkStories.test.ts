@@ -278,6 +278,23 @@ test('a car on another protocol is searched for at every fourth probe, and the d
   expect(link.getSnapshot()).toMatchObject({ protocolSearch: false, vehicle: { protocol: '8' } });
 });
 
+test('an adapter is moved to a car with longer ids at the same bit rate, and back', async () => {
+  const { adapter, link, reach, told } = await driveWith(GENUINE_PROFILE);
+  for (const moved of [
+    { carProtocol: 7, ecus: [0x18daf110] },
+    { carProtocol: 6, ecus: [0x7e8] },
+  ]) {
+    Object.assign(adapter.profile, moved);
+    adapter.setVehicle({ ignition: false });
+    adapter.dropLink();
+    await reach('standby');
+    adapter.setVehicle({ ignition: true });
+    await reach('polling');
+    expect(link.getSnapshot().vehicle).toMatchObject({ protocol: String(moved.carProtocol) });
+  }
+  expect(told()).toContain('protocol-search: protocol 7 failed; 6 answered');
+});
+
 test('a link lost in standby is restored at once, by one connection', async () => {
   const { adapter, time, told, reach } = await driveWith(GENUINE_PROFILE);
   adapter.setVehicle({ ignition: false, rpm: 0, speedKph: 0 });
