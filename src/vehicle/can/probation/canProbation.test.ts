@@ -144,3 +144,15 @@ test.each([
   }
   expect(probation.status.state).toBe(state);
 });
+
+test('late polls of the next car do not end the listening to it', () => {
+  const { car, wait, obd, probation } = start();
+  probation.admit(MAZDA);
+  car.vin = 'VF1TESTCAR0000002';
+  car.listened = [0x300];
+  for (let i = 0; i < 3; i++) {
+    obd(30);
+    wait(2.5);
+  }
+  expect([probation.status.state, car.listened]).toEqual(['checking', [0x300]]);
+});
