@@ -160,8 +160,12 @@ test('after a killed app the phone has its GPS back before sharing starts anew',
 });
 
 test('a recording by hand is shared once an adapter says that a car takes part', async () => {
-  const { link, state } = await createShare(BY_HAND);
-  expect(state()).toBe('ready');
+  const { link, notes, recorder, state } = await createShare();
+  // The recorder starts before it says why.
+  recorder.set({ state: 'recording', current: null });
+  recorder.set(BY_HAND);
+  await settle();
+  expect([state(), notes]).toEqual(['ready', []]);
   link.set({ activeDeviceId: 'ble:x', adapter: {} as LinkSnapshot['adapter'] });
   await settle();
   expect(state()).toBe('holding');

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { fake as appNotice } from '../../platform/modules/appNotice.memory';
 import { updates } from '../../platform/updates';
+import { holdForUpdater, releaseUpdaterHold } from '../../vehicle/adapters/firmware';
 import { type Kept, until } from '../offline-map/testing/app';
 import { contents, makeRelease, type Release } from '../offline-map/testing/mapServer';
 import { idleDriver } from './testing/idleDriver';
@@ -144,7 +145,14 @@ test('a newer map is remembered without a network, and comes when it costs nothi
   const { getMapPacks } = app.maps;
   await until(() => getMapPacks().download?.phase === 'waiting');
   expect(state().found).toMatchObject({ map: null, mapAction: 'none' });
+  activity.routes.set({});
   activity.recorder.set({ state: 'lingering' });
+  // Another destination: the old route ends before the new one begins.
+  activity.routes.set(null);
+  activity.routes.set({});
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(getMapPacks().download?.phase).toBe('waiting');
+  activity.routes.set(null);
   await until(() => !getMapPacks().download);
   expect(getMapPacks().installed.regions.odesa.osm_date).toBe('2026-02-01');
   expect(state().found.map).toBeNull();
@@ -223,7 +231,11 @@ test('the app restarts into a new script when the last trip has ended and nobody
   await vi.advanceTimersByTimeAsync(HOUR_MS);
   activity.recorder.set({ state: 'lingering' });
   expect(script.calls).toEqual([]);
+  // The adapter's maker brings it a new firmware, which the next run of the app would not know.
+  holdForUpdater();
   activity.recorder.set({ state: 'idle' });
+  expect(script.calls).toEqual([]);
+  releaseUpdaterHold();
   activity.link.set({ link: 'idle' });
   expect(script.calls).toEqual(['reload']);
 });

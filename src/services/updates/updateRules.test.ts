@@ -79,6 +79,7 @@ test.each<[Partial<ReloadFacts>, string | null]>([
   [{ route: true }, 'route'],
   [{ carScreen: true }, 'car screen'],
   [{ link: 'standby' }, 'adapter standby'],
+  [{ isHeldForUpdater: true }, 'adapter updater'],
   [{ speedMps: 2.1 }, 'moving'],
   [{ downloading: true }, 'download'],
 ])('%o holds the restart back: %s', (facts, blocker) => {
@@ -90,6 +91,7 @@ test.each<[Partial<ReloadFacts>, string | null]>([
     link: 'idle',
     route: false,
     carScreen: false,
+    isHeldForUpdater: false,
     speedMps: 0,
     downloading: false,
   };

@@ -136,6 +136,8 @@ export interface ReloadFacts {
   route: boolean;
   carScreen: boolean;
   link: LinkState;
+  /** An adapter's maker has the adapter: the app that starts anew would take it back. */
+  isHeldForUpdater: boolean;
   speedMps: number;
   downloading: boolean;
 }
@@ -149,6 +151,7 @@ export function reloadBlocker(facts: ReloadFacts): string | null {
   if (facts.route) return 'route';
   if (facts.carScreen) return 'car screen';
   if (BUSY_LINKS.has(link)) return `adapter ${link}`;
+  if (facts.isHeldForUpdater) return 'adapter updater';
   if (speedMps > MOVING_MPS) return 'moving';
   return facts.downloading ? 'download' : null;
 }
