@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { LinkEvent } from '../../vehicle/link/linkSnapshot';
 import type { CanWindow } from '../../vehicle/monitor/frames';
 import type { Elm327Emulator } from './adapter';
 import { type BroadcastMessage, type EmulatorProfile, STN_PROFILE } from './emulatorProfiles';
@@ -286,14 +287,20 @@ test('ids that the car does not send end the listening with a reason, and the po
 });
 
 test('surveys the bus and polls on', async () => {
-  const { link, time, settle, told, adapter } = await listen();
+  const { link, time, settle, adapter } = await listen();
+  const events: LinkEvent[] = [];
+  link.onLinkEvent(event => events.push(event));
   const survey = await settle(link.monitorCan({ ids: null, durationMs: 3000 }));
   expect(survey.ids.map(({ id, hz }) => [id, Math.round(hz)])).toEqual([
     [0x202, 50],
     [0x215, 50],
     [0x228, 25],
   ]);
-  expect(told()[0]).toMatch(/^can-monitor: 3 ids, 375 frames in 3\.0 s/);
+  // Cars send their VIN on the bus, too: crash reports get none of its bytes.
+  expect(events.find(({ type }) => type === 'can-monitor')).toMatchObject({
+    detail: expect.stringMatching(/^3 ids, 375 frames in 3\.0 s \(\d+\/s, \d+ chars\/s\)$/),
+    fullDetail: expect.stringMatching(/; 202 .*; 215 .*; 228 /),
+  });
   const slice = { prefix: 2, bits: 5 };
   const half = await settle(link.monitorCan({ ids: null, durationMs: 1000, slice: { ...slice, bits: 7 } }));
   expect([half.ids.length, adapter.log.includes('STFPA020,7F0')]).toEqual([0, true]);
