@@ -264,6 +264,14 @@ test('what one tester left is sent as the next one', async () => {
   expect([...server.logs.keys()].map(key => key.split('/')[2])).toEqual(['anna', 'bohdan']);
 });
 
+test('a tester may get another name on the server', async () => {
+  const { server, uploader, recorder } = await createTester({ trips: 2 });
+  server.testers.dufermokavtinez.name = 'anna-2';
+  await uploader.run();
+  expect(uploader.getSnapshot()).toMatchObject({ name: 'anna-2', status: 'idle', sentCount: 2 });
+  expect(recorder.getSnapshot().trips).toEqual([]);
+});
+
 test('remembers refusals, but tries again what was once too large', async () => {
   const { server, uploader, recorder, createUploader } = await createTester({ trips: 2 });
   const [small, large] = recorder.getSnapshot().trips.map(({ fileName }) => fileName);

@@ -203,9 +203,14 @@ export class TripUploader {
         return;
       }
       const { status } = answer;
-      if (FINAL.includes(status) && !(await this.isFromServer(answer, name, code))) {
-        if (connection === this.connection) this.rest('error', "the answer was not the upload server's");
-        return;
+      if (FINAL.includes(status)) {
+        const tester = await this.testerBehind(answer, code);
+        const isConnected = connection === this.connection;
+        if (tester === null) {
+          if (isConnected) this.rest('error', "the answer was not the upload server's");
+          return;
+        }
+        if (isConnected) this.update({ name: tester });
       }
       if (ACCEPTED.includes(status)) {
         this.noteArrival(fileName);
@@ -231,14 +236,15 @@ export class TripUploader {
 
   /**
    * Hotel networks and proxies answer for servers they know nothing of, and the phone's copy is the only one. So an
-   * answer counts only when it is no web page and the server still knows the tester.
+   * answer counts only when it is no web page and the server still knows the tester. Gives the name that the tester has
+   * there by now, or null for an answer that doesn't count.
    */
-  private async isFromServer({ body, status }: HttpAnswer, name: string, code: string): Promise<boolean> {
-    if (ACCEPTED.includes(status) && body !== '' && !isJson(body)) return false;
+  private async testerBehind({ body, status }: HttpAnswer, code: string): Promise<string | null> {
+    if (ACCEPTED.includes(status) && body !== '' && !isJson(body)) return null;
     const { baseUrl, get } = this.deps;
     const headers = { ...authorization(code), 'Cache-Control': 'no-cache' };
     const tester = await get(`${baseUrl}/me`, headers).catch(() => null);
-    return tester?.status === 200 && nameOf(tester) === name;
+    return tester?.status === 200 ? nameOf(tester) : null;
   }
 
   /** Noted before the file is deleted: should the app end in between, it is not sent twice. */

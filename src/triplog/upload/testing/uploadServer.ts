@@ -25,7 +25,7 @@ export class UploadServer {
   fault: Fault = () => null;
   private readonly uploads = new Map<string, { size: number; parts: Uint8Array[] }>();
 
-  constructor(private readonly testers: Record<string, { name: string; owner?: boolean }>) {}
+  constructor(readonly testers: Record<string, { name: string; owner?: boolean }>) {}
 
   answer(request: UploadRequest): HttpAnswer | 'cut' {
     const { method, path, headers, body } = request;
