@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { en } from '../../i18n/strings';
 import { Colors } from '../../theme/palette';
+import { toSpeedSample } from '../../vehicle/can/speed/canSpeedFeed';
 import type { LinkError } from '../../vehicle/link/linkSnapshot';
 import { type CarReading, carRows, gattDumpOf, linkErrorText } from './carTexts';
 
@@ -23,7 +24,10 @@ it.each<[string, Partial<CarReading['link']>, Partial<CarReading>, string[]]>([
   ['drives', {}, {}, [en.carRunning, '43 km/h', 'OBD', en.turnsFromPhone]],
   [
     'reverses',
-    { speedFromCan: true, lastSpeed: { raw: -3.4, speedMps: -0.9, txUs: 0, rxUs: 0, tUs: 0 } },
+    {
+      speedFromCan: true,
+      lastSpeed: toSpeedSample({ tUs: 0, speedMps: 0.94, wheelsMps: null, gear: 'R', reverse: true }),
+    },
     { turnsFromWheels: true },
     [en.carRunning, '3 km/h · reverse', en.speedFromWheels, en.turnsFromWheels],
   ],

@@ -66,10 +66,10 @@ export function carStateText(
 function speedText(lastSpeed: LinkSnapshot['lastSpeed'], t: Translate): string {
   if (!lastSpeed) return t('unavailableValue');
   const speed = `${shownKph(lastSpeed)} ${t('speed')}`;
-  return lastSpeed.raw < 0 ? `${speed} · ${t('reverseGear')}` : speed;
+  return lastSpeed.speedMps < 0 ? `${speed} · ${t('reverseGear')}` : speed;
 }
 
-const shownKph = (speed: LinkSnapshot['lastSpeed']) => Math.round(Math.abs(speed?.raw ?? 0));
+const shownKph = (speed: LinkSnapshot['lastSpeed']) => Math.round(speed?.raw ?? 0);
 
 export function speedFromText(
   {
