@@ -50,6 +50,7 @@ describe('coordinates', () => {
     const [expected] = findPlaces(`${lat}, ${lon}`, options);
     expect(findPlaces(`${lon} ${lat}`, options)).toEqual([expected]);
     expect(findPlaces(`geo:0,0?q=${lat},${lon}(Office)`, options)).toEqual([expected]);
+    expect(findPlaces('geo:0,0', options)).toEqual([]);
   });
 
   it('have a name even where there is nothing, or nothing to read', () => {
@@ -78,6 +79,11 @@ describe('words', () => {
     expect(avenue.entrances).toHaveLength(3);
     expect(findPlaces('Генуезька', options)[0]).not.toHaveProperty('entrances');
     expect(findPlaces('Кривий Ріг', options)).toEqual([]);
+  });
+
+  it("may be somebody's whole clipboard, which the page has no minutes for", () => {
+    const endless = 'щ'.repeat(100_000);
+    for (const text of [endless, `geo:0,0?q=${endless}`]) expect(findPlaces(text, options)).toEqual([]);
   });
 
   it('find only cities without an index', () => {

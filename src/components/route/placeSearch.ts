@@ -48,7 +48,8 @@ export function resultPlace(result: SearchResult, language: Language, t: Transla
 /** The place at coordinates, typed or in a link, named after what stands there; null for a text that holds none. */
 export function pointPlace(text: string, options: Region & Words): Place | null {
   const parsed = parseCoordinates(geoSearchText(text) ?? text);
-  if (!parsed) return null;
+  // "0,0" is how links say that they have no point.
+  if (!parsed || (parsed.lat === 0 && parsed.lon === 0)) return null;
   const point = orientPoint(parsed, other => inBounds(options.bounds, other));
   const named = namePoint(point, options);
   const coordinates = `${point.lat.toFixed(5)}, ${point.lon.toFixed(5)}`;

@@ -20,6 +20,8 @@ it.each([
   ['lat: 50.45 lon: 30.52', 50.45, 30.52, true],
   ['https://maps.example/place/@50.4501,30.5234,17z/data=!3d50.4502!4d30.5235', 50.4502, 30.5235, true],
   ['https://maps.example/@50.4501,30.5234,17z', 50.4501, 30.5234, true],
+  ['https://maps.example/place/50.4501,+30.5234/@50.4,30.5,12z', 50.4501, 30.5234, true],
+  ['https://maps.example/dir/46.4475,30.7465/50.4501,30.5234/@48.4,30.6,7z', 50.4501, 30.5234, true],
   ['https://maps.example/?ll=50.4501%2C30.5234', 50.4501, 30.5234, true],
   ['https://maps.example/#map=17/50.4501/30.5234', 50.4501, 30.5234, true],
   ['https://maps.example/?mlat=50.4501&mlon=30.5234#map=17/50.45/30.52', 50.4501, 30.5234, true],
