@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, screen } from '@testing-library/react';
+import { act, cleanup, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { en } from '../../i18n/strings';
 import { vehicleLink } from '../../platform/modules/vehicleLink.memory';
@@ -34,6 +34,16 @@ test('leads on past a location question that nobody answers, to the end', async 
   await press(en.obDone);
   expect([isOnboardingDone(), isWakeOffered()]).toEqual([true, true]);
   expect(screens.calls).toEqual([['back']]);
+});
+
+test('an answer after a step back does not jump ahead', async () => {
+  vi.spyOn(location, 'request').mockReturnValue(new Promise(() => {}));
+  await openScreen(OnboardingScreen);
+  await press(en.obWelcomeCta);
+  await press(en.continue);
+  act(() => void screens.pressBack());
+  await pass(20_000);
+  screen.getByText(en.obWelcomeBody);
 });
 
 test('offers the start with the car alone, where the phone can do it', async () => {
