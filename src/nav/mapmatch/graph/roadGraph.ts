@@ -230,16 +230,6 @@ export class TiledRoadGraph implements RoadGraph {
     return column < 0 || row < 0 || column >= nx || row >= ny ? -1 : row * nx + column;
   }
 
-  /** Every edge that crosses one of the tiles, once. */
-  edgesInTiles(tiles: Iterable<number>): TileEdge[] {
-    const ids = new Set<number>();
-    for (const t of tiles) {
-      const tile = this.tile(t);
-      for (let i = 0; tile && i < tile.spatialCount; i++) ids.add(tile.spatial(i));
-    }
-    return Array.from(ids, id => this.edge(id));
-  }
-
   edgesNear(e: number, n: number, radiusM: number): NearestPoint<TileEdge>[] {
     // An edge whose box lies clear of the circle's needs no look at its line. One unit of slack on each side
     // keeps an edge that touches the circle in spite of rounding.

@@ -35,7 +35,7 @@ export class Tile implements Cached {
   readonly firstId: number;
   readonly nodeCount: number;
   readonly edgeCount: number;
-  readonly spatialCount: number;
+  private readonly spatialCount: number;
   private readonly refCount: number;
   private readonly vertexCount: number;
   private readonly restrictionCount: number;
