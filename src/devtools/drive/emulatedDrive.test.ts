@@ -30,7 +30,7 @@ function carOn(drawn: DrawnGraph, dot: ReturnType<EmulatedDriveDeps['position']>
   const graph = graphOf(drawn);
   const drive = new EmulatedDrive({
     routes,
-    position: () => dot,
+    position: () => dot && { ...dot, ...(truth && { simulatedOutage: { startedAt: 0, emulated: true } }) },
     turnsFromWheels: () => areWheelsRead,
     roads: new RoadReader({ open: () => ({ key: 'town', graph, close() {} }), activeKey: () => 'town' }),
     ignoreGps(asked, place) {
@@ -57,6 +57,9 @@ function carOn(drawn: DrawnGraph, dot: ReturnType<EmulatedDriveDeps['position']>
     told: () => notes.splice(0),
     truth: () => truth?.() ?? null,
     placed: () => placed,
+    restoreGps() {
+      truth = null;
+    },
   };
 }
 
@@ -106,6 +109,9 @@ it('follows the road where there is no route, and goes on along it when the rout
   expect(car.placed()).toBe(before);
   car.drive.at(32_000, 60);
   expect(car.placed()).toBe(car.truth());
+  car.restoreGps();
+  for (const nowMs of [60_000, 63_000]) car.drive.at(nowMs, 60);
+  expect(car.truth()).toBeNull();
   car.routes.set(route(A, B, E));
   car.routes.set(null);
   expect(car.told()).toEqual([

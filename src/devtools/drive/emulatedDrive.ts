@@ -24,7 +24,7 @@ type PlaceOnRoad = Pick<ShownPosition, 'lat' | 'lon' | 'headingRad'>;
 export interface EmulatedDriveDeps {
   routes: Source<Pick<RouteSnapshot, 'status' | 'plan'> | null>;
   /** The shown dot. */
-  position(): (PlaceOnRoad & Pick<ShownPosition, 'waitingForCar' | 'testDrive'>) | null;
+  position(): (PlaceOnRoad & Pick<ShownPosition, 'waitingForCar' | 'testDrive' | 'simulatedOutage'>) | null;
   /** A phone on a desk feels no bends: the dot can follow them only by the car's wheels. */
   turnsFromWheels(): boolean;
   /** Belongs to this drive. */
@@ -97,7 +97,7 @@ export class EmulatedDrive implements RoadDrive {
       this.here = this.drive.step(dtS);
       this.layRoadOn();
     }
-    if (nowMs >= this.reunionMs) this.withholdGps();
+    if (nowMs >= this.reunionMs) this.reunite();
     if (this.here?.arrived && !this.endNoted) {
       this.endNoted = true;
       this.note(`at the ${this.plan ? 'route' : 'road'}'s end, standing`);
@@ -116,9 +116,14 @@ export class EmulatedDrive implements RoadDrive {
     if (begun) deps.ignoreGps(null);
   }
 
+  private reunite(): void {
+    this.reunionMs = Number.POSITIVE_INFINITY;
+    // A driver who has taken the satellites back follows them, not the emulated car.
+    if (this.deps.position()?.simulatedOutage) this.withholdGps();
+  }
+
   /** Puts the dot where the car is, to find its way from there. */
   private withholdGps(): void {
-    this.reunionMs = Number.POSITIVE_INFINITY;
     this.deps.ignoreGps(() => this.here, this.here!);
   }
 
