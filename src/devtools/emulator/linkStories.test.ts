@@ -279,7 +279,7 @@ test('a car on another protocol is searched for at every fourth probe, and the d
 });
 
 test('an adapter is moved to a car with longer ids at the same bit rate, and back', async () => {
-  const { adapter, link, reach, told } = await driveWith(GENUINE_PROFILE);
+  const { adapter, link, reach, time, told } = await driveWith(GENUINE_PROFILE);
   for (const moved of [
     { carProtocol: 7, ecus: [0x18daf110] },
     { carProtocol: 6, ecus: [0x7e8] },
@@ -288,6 +288,7 @@ test('an adapter is moved to a car with longer ids at the same bit rate, and bac
     adapter.setVehicle({ ignition: false });
     adapter.dropLink();
     await reach('standby');
+    await time.run(10_000);
     adapter.setVehicle({ ignition: true });
     await reach('polling');
     expect(link.getSnapshot().vehicle).toMatchObject({ protocol: String(moved.carProtocol) });
