@@ -74,10 +74,10 @@ test.each([
 );
 
 test('a car on another protocol than remembered is found by a search', async () => {
-  const { adapter, probe } = await plugIn({ carProtocol: 7 });
+  const { adapter, probe } = await plugIn({ carProtocol: 8 });
   const searching: boolean[] = [];
   const found = await probe({ protocol: 6, onSearch: on => searching.push(on) });
-  expect([found.vehiclePresent, found.foundProtocol, searching]).toEqual([true, 7, [true, false]]);
+  expect([found.vehiclePresent, found.foundProtocol, searching]).toEqual([true, 8, [true, false]]);
 
   adapter.setVehicle({ ignition: false });
   const parked = await probe({ protocol: 6 });
