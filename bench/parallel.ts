@@ -30,6 +30,6 @@ export async function inParallel<Task, Result>(file: string, tasks: readonly Tas
 }
 
 /** The other end of `inParallel`. */
-export function answerTasks<Task, Result>(answer: (task: Task) => Result): void {
-  process.on('message', task => process.send!(answer(task as Task) as object));
+export function answerTasks<Task, Result>(answer: (task: Task) => Result | Promise<Result>): void {
+  process.on('message', async task => process.send!((await answer(task as Task)) as object));
 }

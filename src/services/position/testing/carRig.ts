@@ -67,7 +67,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     if (isMotionWaiting) waiting.push(...motion);
     else imu.emit({ motion, gyro: [], accel: [] });
   };
-  const createService = () => {
+  const createService = (ofThisRun: Partial<NavigatorServiceDeps> = {}) => {
     const service = new NavigatorService({
       sensors: {
         gnss,
@@ -98,6 +98,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
         };
       },
       ...options,
+      ...ofThisRun,
     });
     return asInTheApp(service);
   };
@@ -141,8 +142,9 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       waiting.length = 0;
       for (const emitter of [gnss, imu, speed, engine, wheels]) emitter.clear();
     },
-    open() {
-      rig.service = createService();
+    /** With other options until the app ends. */
+    open(options?: Partial<NavigatorServiceDeps>) {
+      rig.service = createService(options);
       rig.service.setKeepAlive(true);
     },
     /** The app is gone for that long and starts again. */
