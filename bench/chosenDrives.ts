@@ -21,7 +21,10 @@ export function drivesPerCity(usually: number): number {
   return Number(process.env.DRIVES ?? usually);
 }
 
+export function chosenSeeds(usually: number): number[] {
+  return Array.from({ length: drivesPerCity(usually) }, (_, i) => FIRST_SEED + i);
+}
+
 export function chosenDrives<Day extends string>(days: readonly Day[], perCity: number): ChosenDrive<Day>[] {
-  const seeds = Array.from({ length: perCity }, (_, i) => FIRST_SEED + i);
-  return days.flatMap(day => CITIES.flatMap(city => seeds.map(seed => ({ day, city, seed }))));
+  return days.flatMap(day => CITIES.flatMap(city => chosenSeeds(perCity).map(seed => ({ day, city, seed }))));
 }
