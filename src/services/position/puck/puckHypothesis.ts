@@ -22,6 +22,8 @@ const KEEP_WITHIN_M = 15;
 const KEEP_FOR_S = 2;
 
 export const MAP_MATCH_MIN_ACCURACY_M = 5;
+/** Where Wi-Fi has just told the place, the guesses on the roads may still lie all over the quarter. */
+const SURER = 4;
 
 /** A dot as it was drawn, with the time of the estimate behind it. */
 export interface DrawnDot extends LatLon {
@@ -54,6 +56,7 @@ export function puckHypothesis(
   const { cluster } = kept && kept.cue >= KEEP_SHARE * best.cue ? kept : best;
 
   const { road, reachM } = cluster;
+  if (reachM > SURER * estimate.accuracyM) return null;
   const { lat, lon, headingRad } = road && speedMps >= DRAW_ON_ROAD_MPS ? road : cluster;
   return { lat, lon, headingRad, reachM, cluster };
 }
