@@ -24,7 +24,7 @@ import { leaveParkedPose } from './storedPoses';
 
 /** An older fix tells of a place left long ago. */
 export const OLDEST_FIX_US = 10_000_000;
-/** After such a silence the car's first word means that somebody sits in it again. */
+/** After such a silence the car may be elsewhere, or another one. */
 const SILENCE_US = 5_000_000;
 /** So fast no receiver is at the same place twice, and one that holds its place at a light lets go of it. */
 const MOVES_MPS = 3;
@@ -97,11 +97,9 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
   const wasSilent = nowUs - arrived.speedUs >= SILENCE_US;
   arrived.speedUs = sample.tUs;
   if (sample.source === 'can') arrived.canUs = nowUs;
-  if (wasSilent) {
-    // Whose word it is.
-    checkVehicle(s);
-    reconsider(s, 'nav restart: the car answers again');
-  }
+  // First of all, whose word it is.
+  if (wasSilent) checkVehicle(s);
+  if (wasSilent) reconsider(s, 'nav restart: the car answers again');
   knowPlace(s);
   arrived.isDriving = Math.abs(sample.raw) >= DRIVE_OFF_KPH;
   if (arrived.isDriving) {

@@ -41,17 +41,13 @@ export function widened<Pose extends NavPose>(pose: Pose): Pose {
   };
 }
 
-/**
- * Where a car that stood may be by now: one that waited with its engine running may have driven off at once, if it was only a
- * light, and any other for as long as the phone has felt.
- */
-export function perhapsDriven(pose: StoredPose, ageS: number, feltS: number): StoredPose {
-  const mayHaveWaited = pose.engineRan && ageS >= 0 && ageS <= DRIVE_POSE_MAX_AGE_S;
-  const drivenS = mayHaveWaited ? ageS : feltS;
+/** Where a car that waited with its engine running may be by now, if it was only a light. */
+export function perhapsDriven(pose: StoredPose, ageS: number): StoredPose {
+  if (!pose.engineRan || !(ageS >= 0 && ageS <= DRIVE_POSE_MAX_AGE_S)) return pose;
   return {
     ...pose,
-    posSigmaM: Math.hypot(pose.posSigmaM, drivenOnM(drivenS)),
-    headingSigmaRad: headingSigmaAfter(pose, drivenS),
+    posSigmaM: Math.hypot(pose.posSigmaM, drivenOnM(ageS)),
+    headingSigmaRad: headingSigmaAfter(pose, ageS),
   };
 }
 

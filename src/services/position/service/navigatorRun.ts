@@ -5,7 +5,7 @@ import type { FixStatus } from '../../../nav/mapmatch/navigator/navRecords';
 import { UNKNOWN_CAR, unnamedCar } from '../../../vehicle/link/linkSnapshot';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import { nameCar, noteStorage, saveCalibration, takeCar } from './carMemory';
-import { DRIVING_MPS, lastSeen, type StartPlace, sinceSeenM, startPlace, whereabouts } from './startPlace';
+import { DRIVING_MPS, lastSeen, type StartPlace, startPlace, whereabouts } from './startPlace';
 import { carAnswers, isInUse, knowPlace, newRun, type PositionState, reorderUs } from './state';
 import {
   clearPoseOf,
@@ -67,15 +67,14 @@ export function followSilentCar(s: PositionState, { tUs, speedMps = 0 }: NavFix,
 function startWithPhone(s: PositionState): void {
   const { run, deps, farFix, queue } = s;
   run.pose.awayM = farFix?.awayM ?? 0;
-  const seen = lastSeen(s);
-  if (!seen?.nav) {
+  const { fix: { nav = null } = {}, sinceM = 0 } = lastSeen(s) ?? {};
+  if (!nav) {
     deps.poseBehind();
     return;
   }
-  const { lat, lon, hAccM } = seen.nav;
-  const sinceM = sinceSeenM(s, seen);
+  const { lat, lon, hAccM } = nav;
   const tUs = deps.nowUs() - reorderUs(s);
-  const fix = sinceM === 0 ? seen.nav : { tUs, lat, lon, hAccM: hAccM + sinceM };
+  const fix = sinceM === 0 ? nav : { tUs, lat, lon, hAccM: hAccM + sinceM };
   queue.add({ tUs: fix.tUs, fix });
 }
 
@@ -145,7 +144,7 @@ export function applyPlacing(s: PositionState): void {
   });
   s.hold.setApplied(true);
   s.run.pose.replaced();
-  knowPlace(s);
+  knowPlace(s, placing);
 }
 
 function startFromPlacing(s: PositionState, car: string | null): boolean {

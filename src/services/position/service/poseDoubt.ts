@@ -15,7 +15,7 @@ export function doubtBySatellites(
 ): void {
   const { pose } = s.run;
   // Of a silent car the dot says nothing, so there is nothing to ask.
-  if (integrity === 'far' && pose.isUnproven && carAnswers(s)) {
+  if (integrity === 'far' && pose.wasParked && pose.status === 'unverified' && carAnswers(s)) {
     reconsider(s, 'nav restart: satellites have the car elsewhere');
     if (s.run.pose !== pose) return;
     const isNews = pose.doubted({ distanceM: errorM, bySatellites: true });

@@ -5,7 +5,6 @@ const AT_HOME: Whereabouts = {
   navigator: null,
   isInCar: false,
   seen: 'nowhere',
-  hasDriven: false,
   isOpenedUnderWay: false,
 };
 const IN_CAR = { ...AT_HOME, isInCar: true, navigator: 'stands' } as const;
@@ -16,13 +15,11 @@ test.each<[what: string, known: Whereabouts, place: string]>([
   ['one opened at a far airport', { ...AT_HOME, seen: 'out of reach' }, 'apart'],
 
   ['the first word of a car that has just driven off', IN_CAR, 'itself'],
-  ['of one that drove off half a minute ago', { ...IN_CAR, hasDriven: true }, 'left'],
-  ['of one whose engine shook the phone', { ...IN_CAR, hasDriven: true, seen: 'there' }, 'itself'],
   ['of one at a red light, or that somebody else has moved', { ...IN_CAR, seen: 'elsewhere' }, 'phone'],
   ['of one that spoofed satellites have abroad', { ...IN_CAR, seen: 'out of reach' }, 'itself'],
   ['of one in a jam, to an app opened on the way', { ...IN_CAR, isOpenedUnderWay: true }, 'phone'],
 
-  ['a car that speaks again in mid-drive', { ...IN_CAR, navigator: 'drives', hasDriven: true }, 'itself'],
+  ['a car that speaks again in mid-drive', { ...IN_CAR, navigator: 'drives' }, 'itself'],
   [
     'one that drove on while the app started anew',
     { ...IN_CAR, navigator: 'guesses', isOpenedUnderWay: true },

@@ -22,11 +22,6 @@ export class StartPose {
   /** The fixes are those of a phone that left the car, so the stored pose stays as it is. */
   isKept = false;
 
-  /** Nothing has borne out yet that the car still stood there. */
-  get isUnproven(): boolean {
-    return this.wasParked && this.status === 'unverified';
-  }
-
   asked(): void {
     this.isAwaited = true;
   }

@@ -86,8 +86,8 @@ export interface PositionState {
   arrived: {
     engine: EngineState;
     speedUs: number;
-    /** `knowPlace`: when the car or the driver last said something of where it is. */
-    known: KnownAt;
+    /** `knowPlace`: when the car or the driver last said something of where it is, and where that was. */
+    known: KnownAt & { at: LatLon | null };
     canUs: number;
     movingUs: number;
     /** When a speed last came from a car with the driver in it. */
@@ -204,7 +204,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     arrived: {
       engine: 'unknown',
       speedUs: never,
-      known: { tUs: deps.nowUs(), felt: { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 } },
+      known: { tUs: deps.nowUs(), felt: { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 }, at: null },
       canUs: never,
       movingUs: never,
       inUseUs: never,
@@ -262,8 +262,8 @@ export function momentOf({ deps, motion }: PositionState): KnownAt {
 }
 
 /** From now on, what the phone feels may have led the car away. */
-export function knowPlace(s: PositionState): void {
-  s.arrived.known = momentOf(s);
+export function knowPlace(s: PositionState, at: LatLon | null = s.shown.estimate): void {
+  s.arrived.known = { ...momentOf(s), at };
 }
 
 /** How long measurements wait for others of their time. */

@@ -4,8 +4,7 @@ import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import type { StoredPose } from '../calibrationStore';
 import { carryDrivePose, perhapsDriven, widened } from './carriedPose';
-import { feltDrivenS } from './lastNews';
-import { carAnswers, carOf, isPhoneInCar, momentOf, type PositionState } from './state';
+import { carAnswers, carOf, isPhoneInCar, type PositionState } from './state';
 
 /** A car that has been silent for longer says nothing about where the navigator stands. */
 const SAVE_PARKED_WITHIN_US = 150_000_000;
@@ -20,9 +19,8 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   const ageS = (deps.nowMs() - pose.savedAt) / 1000;
   const lateNote = late ? ', VIN known late' : '';
   if (!isDrivePose) {
-    const feltS = carAnswers(s) ? feltDrivenS(s.arrived.known.felt, momentOf(s).felt) : 0;
     const words = `parked pose, ${Math.round(ageS / 60)} min old${lateNote}`;
-    startFrom(s, widened(perhapsDriven(pose, ageS, feltS)), words);
+    startFrom(s, widened(perhapsDriven(pose, ageS)), words);
     return;
   }
   const carried = carryDrivePose(pose, ageS);
