@@ -4,7 +4,7 @@ import { en } from '../i18n/strings';
 import type { Maneuver } from '../services/routing/maneuver';
 import type { RouteSnapshot } from '../services/routing/routeSnapshot';
 import { maneuversAt, place, planThrough } from '../services/routing/testing/plainPlan';
-import { plainRoute } from '../services/routing/testing/plainRoute';
+import { plainGuidance, plainRoute } from '../services/routing/testing/plainRoute';
 import { RouteRig } from '../services/routing/testing/routeRig';
 import { valley } from '../services/routing/testing/valley';
 import { carNotice, carSpeed } from './carRecords';
@@ -69,6 +69,22 @@ describe('a route on the car’s screen', () => {
       remainingM: 0,
       message: 'Position uncertain: keeping the route. Follow the road signs.',
     });
+  });
+
+  it('counts the exits of a roundabout for as long as the car is on it', () => {
+    const maneuvers = maneuversAt(plan, [500, 900]);
+    maneuvers[1] = { ...maneuvers[1], kind: 'roundabout', exit: 3, throughM: 240 };
+    const stepsAt = (alongM: number) => {
+      const guidance = plainGuidance({
+        progressAt: place(0),
+        alongM,
+        nextIndex: 2,
+        toNextM: 900 - alongM,
+      });
+      return carRoute({ ...planned, maneuvers, guidance }, words)!.steps;
+    };
+    expect(stepsAt(540)).toMatchObject([{ kind: 'roundabout', exit: 3, distanceM: 200 }]);
+    expect(stepsAt(750)).toMatchObject([{ kind: 'right', distanceM: 150 }]);
   });
 
   it('shows a route whose only maneuver is its end', () => {

@@ -113,6 +113,8 @@ it('tells which exit of a roundabout to take', () => {
   );
   const exits = ['E', 'N', 'W'].map(to => told(town, 'S', to));
   expect(exits).toEqual([1, 2, 3].map(exit => `roundabout ${exit} at 3`));
+  const waysM = ['E', 'N', 'W'].map(to => routeManeuvers(town.graph, town.plan('S', to))[1].throughM!);
+  expect(waysM.map(wayM => Math.round(wayM / waysM[0]))).toEqual([1, 2, 3]);
 });
 
 it('tells both turns of an offset crossing', () => {
