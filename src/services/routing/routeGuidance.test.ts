@@ -284,6 +284,26 @@ describe('route guidance', () => {
     expect(at(1510, 0)).toMatchObject({ reachedStops: [0, 1], passedStops: [2], nextStop: null });
   });
 
+  it('passes the destination and a later stop on the way to the first', () => {
+    const plan = planThrough([
+      [0, 0],
+      [620, 0],
+      [480, 0],
+    ]);
+    const stop = (key: string, atM: number, eastM: number) => {
+      return { key, atM, atS: atM / 10, ...place(eastM), point: place(eastM), side: null };
+    };
+    const at = follow({ ...plan, stops: [stop('first', 620, 620), stop('later', 720, 520)] });
+    const drive = (eastM: number, headingRad: number) => {
+      const { state, reachedStops } = at(eastM, 0, { speedMps: 10, headingRad, afterS: 4 });
+      return [state, ...reachedStops];
+    };
+    expect([440, 480, 520, 560].map(eastM => drive(eastM, EAST))).toEqual(Array(4).fill(['on']));
+    expect(drive(600, EAST)).toEqual(['on', 0]);
+    expect(drive(530, -EAST)).toEqual(['on', 0, 1]);
+    expect(drive(490, -EAST)).toEqual(['arrived', 0, 1]);
+  });
+
   it('tells how to go on from a stop right after a turn, and no longer of the turn', () => {
     const stops = [{ key: 'a', atM: 500, atS: 50, ...place(500), point: place(500), side: null }];
     const at = follow({ ...straight, stops }, { maneuvers: [497, 501] });
