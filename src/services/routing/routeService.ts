@@ -88,6 +88,7 @@ export class RouteService {
         if (state.ended) this.state = null;
         this.changes.emit();
       },
+      resumed,
       snapshot: {
         destination,
         stops: stops.slice(0, MAX_STOPS).map(stop => withKey({ deps, memory }, stop)),
@@ -98,7 +99,6 @@ export class RouteService {
       },
     });
     state.roads = roads;
-    state.resumed = resumed;
     this.state = state;
     deps.note(startText(state.snapshot, resumed));
     this.changes.emit();

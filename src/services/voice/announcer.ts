@@ -45,7 +45,7 @@ export interface AnnouncerInput {
   /** Keys of the stop where the car stands and of the one just passed by. */
   atStop: string | null;
   passedStop: string | null;
-  /** The way on from a stop is told when the car moves off. */
+  /** The car waits at a stop or at the start: the way on is told when it sets out. */
   isHeld?: boolean;
 }
 
@@ -152,7 +152,7 @@ export class Announcer {
     return kept;
   }
 
-  /** After an errand nobody knows what was said before it. */
+  /** After a long wait nobody knows what was said before it. */
   private forget(): void {
     for (const said of Object.values(this.said)) said.clear();
     this.lastAloneIndex = null;
