@@ -134,6 +134,17 @@ it.each<[string, [atS: number, speedMps: number, planId: number][], string[]]>([
     ],
     ['now-left', 'now-right'],
   ],
+  [
+    'once to one who has to wait on the way to it',
+    [
+      [0, 0, 1],
+      [5, 4, 1],
+      [10, 0, 1],
+      [50, 0, 1],
+      [51, 4, 1],
+    ],
+    ['now-left'],
+  ],
 ])('tells the first turn %s', (_, drive, said) => {
   let second = 0;
   const guide = new VoiceGuide(note, () => 1000 * second);
