@@ -106,6 +106,12 @@ it('stays and says why when the trip takes no other stop', () => {
   expect([told, dialogs.alerts[0].message]).toEqual([[], 'You can add up to 5 stops to a route.']);
 });
 
+it('adds no place that the trip leads to already, found in another way', () => {
+  openCard({ destination: { ...HOUSE, id: 'recent' } });
+  press('Add as a stop');
+  expect(told).toEqual(['trip']);
+});
+
 it('leads there also when the phone is full, and says that nothing more is kept', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   openCard(null);
