@@ -80,7 +80,8 @@ export async function heardDrive(
     () => {},
     () => rig.nowMs,
   );
-  const ends = [guide.claim(), alerts.retain()];
+  const speak = () => guide.update(rig.snapshot, position?.speedMps, false, t, language);
+  const ends = [guide.claim(), alerts.retain(), rig.routes.subscribe(speak)];
 
   rig.show(from, { speedMps: 0 });
   for (const { stops, ...to } of places) {
@@ -103,7 +104,6 @@ export async function heardDrive(
       } as const;
       position = { ...dot, timestamp: rig.nowMs, ...roadside.at(dot, rig.nowMs) };
       rig.show(dot, dot);
-      guide.update(rig.snapshot, driver.speedMps, false, t, language);
       moved.emit();
       await listener.listen(seconds(), driver.alongM, rig.snapshot!);
     }
