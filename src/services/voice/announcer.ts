@@ -71,7 +71,7 @@ const SAME_WAY_M = 100;
 /** Taken for the speed before anything is known of it. */
 const TOWN_MPS = 50 / 3.6;
 
-/** Decides what the driver is told on the way to one destination, each thing once. */
+/** Decides what the driver is told on one route, each thing once. */
 export class Announcer {
   private readonly config: AnnouncerConfig;
   private planId: number | null = null;
