@@ -45,7 +45,7 @@ export interface AnnouncerInput {
   /** Keys of the stop where the car stands and of the one just passed by. */
   atStop: string | null;
   passedStop: string | null;
-  /** The car waits at a stop or at the start: the way on is told when it sets out. */
+  /** The car stands at a stop, or has long stood elsewhere: the way on is told when it sets out. */
   isHeld?: boolean;
 }
 

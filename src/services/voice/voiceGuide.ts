@@ -18,7 +18,7 @@ const claimed: VoiceGuide[] = [];
 
 /** Speaks along a route. */
 export class VoiceGuide {
-  private current: { announcer: Announcer; silence: UnaskedSilence; wait: WaitAtStart } | null = null;
+  private current: { announcer: Announcer; silence: UnaskedSilence; wait: LongWait } | null = null;
   /** The last words about a turn. */
   private told: { planId: number; turn: Maneuver; hush: Silence } | null = null;
 
@@ -89,7 +89,7 @@ export class VoiceGuide {
     this.current ??= {
       announcer: new Announcer(),
       silence: new UnaskedSilence(clock),
-      wait: new WaitAtStart(clock),
+      wait: new LongWait(clock),
     };
     if (status !== 'active' || !guidance || !maneuvers) return [];
     const { announcer, silence, wait } = this.current;
@@ -103,9 +103,9 @@ export class VoiceGuide {
       speedMps,
       atStop: heldAt?.stop.key ?? null,
       passedStop: passedStop?.stop.key ?? null,
-      isHeld: haltOf(route) !== undefined || wait.isLong(guidance, speedMps),
+      isHeld: haltOf(route) !== undefined || wait.isOn(guidance, speedMps),
     });
-    if (due.length > 0) wait.heard();
+    if (due.length > 0) wait.hear(guidance);
     const isLed = guidance.state !== 'unsure' || heldAt !== undefined || ownWay === true;
     return silence.isNews(isLed, guidance.alongM) ? [...due, { kind: 'lost' }] : due;
   }
@@ -113,26 +113,32 @@ export class VoiceGuide {
 
 /** Who sets out so long after the last words no longer knows them. */
 const FORGOTTEN_MS = 30_000;
-/** Farther on the car has set out, whatever its speed. */
-const START_M = 30;
+/** So much farther on the car has set out, however slowly. */
+const SET_OUT_M = 30;
 
-/** Notices when a car takes long to set out on its route: then the way is told again as it does. */
-class WaitAtStart {
-  /** When the driver last heard something, unless the car has set out since. */
-  private heardMs: number | null = null;
+/**
+ * Notices when a driver hears something while the car stands, and takes long to set out: then the way is told again. So it
+ * is when the guidance is started before all belts are fastened, or the trip is changed at a red light.
+ */
+class LongWait {
+  /** The last words, unless the car has set out since. */
+  private heard: { atMs: number; alongM: number } | null = null;
   /** A car of unknown speed doesn't stand. */
   private lastMps = Number.POSITIVE_INFINITY;
 
   constructor(private readonly clock: () => number) {}
 
-  heard(): void {
-    this.heardMs = this.clock();
+  hear({ alongM }: GuidanceStep): void {
+    this.heard = { atMs: this.clock(), alongM };
   }
 
-  isLong({ alongM }: GuidanceStep, speedMps = this.lastMps): boolean {
+  isOn({ alongM }: GuidanceStep, speedMps = this.lastMps): boolean {
     this.lastMps = speedMps;
-    if (alongM > START_M || speedMps >= SETS_OUT_MPS) this.heardMs = null;
-    return this.heardMs !== null && this.clock() - this.heardMs >= FORGOTTEN_MS;
+    const { heard } = this;
+    if (!heard) return false;
+    const hasSetOut = speedMps >= SETS_OUT_MPS || Math.abs(alongM - heard.alongM) > SET_OUT_M;
+    if (hasSetOut) this.heard = null;
+    return !hasSetOut && this.clock() - heard.atMs >= FORGOTTEN_MS;
   }
 }
 
