@@ -20,10 +20,19 @@ addEventListener('install', event => event.waitUntil(fetchMissing()));
 
 addEventListener('activate', event => event.waitUntil(removeOld().then(() => clients.claim())));
 
-addEventListener('message', event => {
-  if (event.data === 'activate') skipWaiting();
-  if (event.data === 'build') event.ports[0].postMessage({ updateId: build.id, message: build.message });
+addEventListener('message', ({ data, ports: [port] }) => {
+  if (data === 'activate') skipWaiting();
+  else if (data === 'build') port.postMessage(build);
+  else port.postMessage(serveToo(data));
 });
+
+// A browser lets a newer worker take over only when this one has had nothing to do for a while, which can be half a
+// minute. Until then this one serves the newer build. True: it didn't do so before.
+function serveToo(newer) {
+  if (newer.id === build.id) return false;
+  Object.assign(build, newer, { files: { ...build.files, ...newer.files } });
+  return true;
+}
 
 addEventListener('fetch', event => {
   const { request } = event;

@@ -109,12 +109,14 @@ function installed(worker: ServiceWorker): Promise<void> {
 async function noteWaiting({ waiting }: ServiceWorkerRegistration): Promise<void> {
   if (!waiting) return;
   const { port1, port2 } = new MessageChannel();
-  const answer = new Promise<UpdateState['downloaded']>(resolve => {
+  const answer = new Promise<{ id: string; message: string | null }>(resolve => {
     port1.onmessage = event => resolve(event.data);
   });
   waiting.postMessage('build', [port2]);
-  const downloaded = await answer;
-  if (downloaded?.updateId === state.downloaded?.updateId) return;
-  state = { pending: true, downloaded };
+  const { id, message } = await answer;
+  // The worker before has served this page in its place, and may end now.
+  if (id === runningBuild?.id) return waiting.postMessage('activate');
+  if (id === state.downloaded?.updateId) return;
+  state = { pending: true, downloaded: { updateId: id, message } };
   listeners.emit();
 }
