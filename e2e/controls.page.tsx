@@ -76,7 +76,9 @@ function CarStreet({ width }: { width: number }) {
   const { bottom } = useInsets();
   return (
     <View style={{ width }}>
-      <FitText style={{ fontSize: 30 }}>{STREET}</FitText>
+      <View style={{ flexDirection: 'row' }}>
+        <FitText style={{ fontSize: 30 }}>{STREET}</FitText>
+      </View>
       <Text>{`${size.width} × ${size.height}, ${bottom}`}</Text>
     </View>
   );

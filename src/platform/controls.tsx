@@ -94,6 +94,8 @@ export function FitText({ lines = 1, ...props }: TextProps & { lines?: number })
     const refit = () => fit.current();
     const observer = new ResizeObserver(refit);
     observer.observe(element);
+    // A text that is as wide as its words alone doesn't grow with its row.
+    observer.observe(element.parentElement!);
     // The app draws before its fonts have arrived. To ask whether they are ready has the whole page laid out.
     fonts.addEventListener('loadingdone', refit);
     return () => {
