@@ -17,7 +17,7 @@ import { useHeadingUp, walkingCompass } from '../map/orientation/headingUp';
 import { type MapTurn, useMapTurn } from '../map/orientation/mapTurn';
 import { useAdapterStatus } from '../status/useNavStatus';
 import { dotInsets, NO_STACKS, type Stacks } from './dotInsets';
-import { OVERLAY } from './HomeOverlay';
+import { besideShare, OVERLAY } from './HomeOverlay';
 import type { Placing } from './usePlacing';
 
 export interface HomeMapProps {
@@ -138,7 +138,7 @@ function useFreeSpace(
   const bar = bottom + OVERLAY.bottom + barHeight;
   if (width > height) {
     // Right of the upper cards and above the controls.
-    const left = width * OVERLAY.besideShare + 2 * OVERLAY.side;
+    const left = width * besideShare(width) + 2 * OVERLAY.side;
     return {
       creditAt: { bottom: bottom + OVERLAY.bottom, left: CREDIT_LEFT },
       framePadding: { top: 40, bottom: bar + 28, left, right: 60 },

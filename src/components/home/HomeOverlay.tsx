@@ -5,8 +5,13 @@ import { MAP_MAX_FONT_SCALE } from '../../theme/fontScale';
 import { PanelMaxWidth } from '../../theme/tokens';
 import { CardRoom } from '../overlay/HudKit';
 
-/** Points, and the share of a wide window that each stack takes. */
-export const OVERLAY = { top: 2, bottom: 8, side: 14, topGap: 10, bottomGap: 12, besideShare: 0.4 };
+/** Points. */
+export const OVERLAY = { top: 2, bottom: 8, side: 14, topGap: 10, bottomGap: 12 };
+
+/** The share of a wide window that each of the two stacks takes. On a small phone the cards need more of it. */
+export function besideShare(width: number): number {
+  return width < 720 ? 0.46 : 0.4;
+}
 
 interface HomeOverlayProps {
   top: ReactNode;
@@ -36,17 +41,14 @@ export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts 
     paddingLeft: insets.left + OVERLAY.side,
     paddingRight: insets.right + OVERLAY.side,
   };
+  const beside = isWide && [styles.beside, { width: `${100 * besideShare(width)}%` } as const];
   const [controlsHeight, setControlsHeight] = useState(0);
   const above =
     edges.paddingTop + (isWide ? 0 : TOP_MIN_HEIGHT * Math.min(fontScale, MAP_MAX_FONT_SCALE) + DOT_HEIGHT);
   const room = height - above - OVERLAY.bottomGap - controlsHeight - edges.paddingBottom;
   return (
     <View style={[styles.overlay, isWide && styles.wide, edges]}>
-      <View
-        ref={topRef}
-        onLayout={layouts.onTopLayout}
-        style={[styles.stack, styles.top, isWide && styles.beside]}
-      >
+      <View ref={topRef} onLayout={layouts.onTopLayout} style={[styles.stack, styles.top, beside]}>
         <Cards gap={OVERLAY.topGap}>
           {top}
           {isWide ? middle : null}
@@ -55,7 +57,7 @@ export function HomeOverlay({ top, middle, bottom, controls, topRef, ...layouts 
       {isWide ? null : middle}
       <View
         onLayout={layouts.onBottomLayout}
-        style={[styles.stack, { gap: OVERLAY.bottomGap }, isWide && [styles.beside, styles.low]]}
+        style={[styles.stack, { gap: OVERLAY.bottomGap }, beside, isWide && styles.low]}
       >
         <CardRoom value={room}>
           <Cards gap={OVERLAY.bottomGap}>{bottom}</Cards>
@@ -107,12 +109,7 @@ const styles = StyleSheet.create({
   },
   // What the driver has opened below is what matters now: the upper cards make room first, but for the status.
   top: { flexShrink: 1000, minHeight: TOP_MIN_HEIGHT },
-  beside: {
-    alignSelf: 'flex-start',
-    flexShrink: 0,
-    width: `${100 * OVERLAY.besideShare}%`,
-    maxHeight: '100%',
-  },
+  beside: { alignSelf: 'flex-start', flexShrink: 0, maxHeight: '100%' },
   low: { alignSelf: 'flex-end' },
   // As wide as the screen: shadows are cut off where it ends.
   scroll: {
