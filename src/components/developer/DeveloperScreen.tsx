@@ -11,6 +11,7 @@ import { ScreenContent } from '../../theme/page';
 import { ScreenSection } from '../../theme/section';
 import { CycleRow, SwitchRow } from '../../theme/settingRows';
 import { resetFirmwareAsked } from '../../vehicle/adapters/firmware';
+import { settleOrTell } from '../settings/settleOrTell';
 
 const RPM_PERIODS_S = [2, 5, 10];
 /** By then the trip log has written down why the app ends. */
@@ -39,6 +40,8 @@ function TestSettings() {
   const { t } = useT();
   const settings = useDevSettings();
   const { setDevSettings } = useRuntime();
+  const set = (change: Parameters<typeof setDevSettings>[0]) =>
+    void settleOrTell(() => setDevSettings(change));
   return (
     <ScreenSection title={t('developerSettings')} plain>
       {SWITCHES.map(({ setting, label }) => (
@@ -46,7 +49,7 @@ function TestSettings() {
           key={setting}
           label={t(label)}
           value={settings[setting]}
-          onValueChange={on => setDevSettings({ [setting]: on })}
+          onValueChange={on => set({ [setting]: on })}
         />
       ))}
       <CycleRow
@@ -54,7 +57,7 @@ function TestSettings() {
         value={settings.rpmPeriodS}
         options={RPM_PERIODS_S}
         format={seconds => `${seconds} s`}
-        onChange={rpmPeriodS => setDevSettings({ rpmPeriodS })}
+        onChange={rpmPeriodS => set({ rpmPeriodS })}
       />
     </ScreenSection>
   );

@@ -14,6 +14,7 @@ import { type ToneName, usePalette } from '../../theme/palette';
 import { ScreenCard, ScreenNote, ScreenSection, SectionLabel } from '../../theme/section';
 import { SwitchRow } from '../../theme/settingRows';
 import { T } from '../../theme/text';
+import { settleOrTell } from '../settings/settleOrTell';
 import { shareStatus } from './shareStatus';
 
 /** Lets other navigation apps have the car's position, and leads through what the phone wants for it. */
@@ -61,7 +62,7 @@ function Sharing() {
       <SwitchRow
         label={t('navShareSwitch')}
         value={isWanted}
-        onValueChange={on => setDevSettings({ positionShare: on })}
+        onValueChange={on => void settleOrTell(() => setDevSettings({ positionShare: on }))}
       />
       {status && <ScreenNote color={status.tone && palette[status.tone].c}>{status.text}</ScreenNote>}
       {isSharing && (
