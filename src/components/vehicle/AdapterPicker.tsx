@@ -28,6 +28,9 @@ export function AdapterPicker({ devices, onSelect }: AdapterPickerProps) {
   }, [link, showEmulators]);
 
   const search = () => link.startDiscovery({ byDriver: true });
+  const searchAny = () => {
+    if (vehicleLink.scanNeedsTap) link.startDiscovery({ byDriver: true, anyDevice: true });
+  };
   const pair = async () => {
     try {
       if (startActivity) await startActivity({ action: 'android.settings.BLUETOOTH_SETTINGS' });
@@ -47,9 +50,7 @@ export function AdapterPicker({ devices, onSelect }: AdapterPickerProps) {
           devices={devices}
           activeId={activeId}
           onSelect={onSelect}
-          onShowOthers={() => {
-            if (vehicleLink.scanNeedsTap) link.startDiscovery({ byDriver: true, anyDevice: true });
-          }}
+          onShowOthers={hasBluetooth ? searchAny : undefined}
           emptyText={t(hasBluetooth ? 'noAdaptersFound' : 'bluetoothUnsupported')}
         />
       </ScreenSection>

@@ -21,7 +21,7 @@ interface ChoiceProps {
 export interface DeviceListProps extends ChoiceProps {
   /** Stands where no adapter is known. */
   emptyText: string;
-  /** The driver wants to see devices that don't look like adapters. */
+  /** The driver wants to see devices that don't look like adapters. Absent where there can be none. */
   onShowOthers?(): void;
 }
 
@@ -45,13 +45,15 @@ export function DeviceList({ devices, emptyText, onShowOthers, ...choice }: Devi
       {showsOthers && (
         <DeviceGroup title={`${t('otherDevices')} · ${t('tryAnyway')}`} devices={others} {...choice} />
       )}
-      <ScreenLink
-        label={t(showsOthers ? 'hideOtherDevices' : 'showOtherDevices')}
-        onPress={() => {
-          setShowsOthers(!showsOthers);
-          if (!showsOthers) onShowOthers?.();
-        }}
-      />
+      {onShowOthers && (
+        <ScreenLink
+          label={t(showsOthers ? 'hideOtherDevices' : 'showOtherDevices')}
+          onPress={() => {
+            setShowsOthers(!showsOthers);
+            if (!showsOthers) onShowOthers();
+          }}
+        />
+      )}
     </>
   );
 }

@@ -151,7 +151,8 @@ test('says where adapters can be used, in a browser that has no Bluetooth', asyn
   bluetooth.state = 'unsupported';
   await openScreen(VehicleScreen);
   screen.getByText(en.bluetoothUnsupported);
-  expect([button(en.scan), button(en.stopScan), button(en.pairMfi)]).toEqual([null, null, null]);
+  const waysToSearch = [en.scan, en.stopScan, en.pairMfi, en.showOtherDevices];
+  expect(waysToSearch.filter(name => button(name))).toEqual([]);
 });
 
 test('lends the adapter to its updater app once, and takes it back however the screen closes', async () => {
