@@ -37,7 +37,8 @@ it('restarts into a newer build, also while it still fetches its voice', async (
   const page = await browser.open(`${server.url}/more/update`, { size: PHONE });
   await page.evaluate(() => navigator.serviceWorker.ready);
   publishAs('newer');
-  await buttonIn(page, 'Check now').click();
+  // As the browser does by itself now and then.
+  await page.evaluate(async () => void (await (await navigator.serviceWorker.getRegistration())!.update()));
   const restart = buttonIn(page, 'Restart to update');
   await restart.waitFor();
   await page.evaluate(() => document.documentElement.classList.add('old'));
