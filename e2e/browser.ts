@@ -11,6 +11,12 @@ import { drawSeldom, paintNothing } from './unpainted';
 const APP = 'build/app';
 const MAPS = 'build/maps';
 
+/**
+ * After that long without what it waits for, a test counts as hung. With eight busy programs on each core the app needs
+ * half a minute to start.
+ */
+const HANG_MS = 120_000;
+
 /** How a page is shown. */
 export interface View {
   /** CSS pixels: a small desktop's 1280 × 720 unless told otherwise. */
@@ -129,6 +135,7 @@ export async function launch({
     ],
     chromiumSandbox: process.getuid?.() !== 0,
   });
+  context.setDefaultTimeout(HANG_MS);
   if (!paints) {
     for (const script of [paintNothing, drawSeldom]) await context.addInitScript(script);
   }

@@ -31,7 +31,6 @@ const PICTURE_EVERY_MS = 3000;
 const README_PICTURE = 'build/pictures/drive.jpg';
 const readme = watched === 'pictures' ? new ReadmePicture() : null;
 const LOOK_MS = { tap: 1200, place: 5000 };
-const LONGEST_MS = watched ? 600_000 : 300_000;
 
 let app: RunningApp;
 let page: Page;
@@ -94,9 +93,7 @@ async function find(text: string, name: string): Promise<void> {
   await press(new RegExp(`^${name}`));
 }
 
-/** The way there takes its time. */
-const read = (text: string | RegExp) =>
-  page.getByText(text).filter(SEEN).first().waitFor({ timeout: 90_000 });
+const read = (text: string | RegExp) => page.getByText(text).filter(SEEN).first().waitFor();
 
 /** Loads the app anew. The next emulated car drives along that line, from when the adapter can be connected. */
 async function driveAlong(line: LatLon[], loadMs: number): Promise<void> {
@@ -114,71 +111,67 @@ function routeBetween(...places: [LatLon, LatLon]): LatLon[] {
   return route.slice(first, last + 1);
 }
 
-it(
-  'leads from a fresh start to the destination',
-  async () => {
-    const endPictures = watched === 'pictures' ? takePictures() : null;
-    await passSetUp(page);
-    await press('Not now');
-    await press('Route');
-    await find('Чернахівського 3', DESTINATION);
-    await press('Start guidance');
-    await press('Route');
-    await press('Add a stop');
-    await find('Говорова 16', STOP);
-    await read('My location');
+it('leads from a fresh start to the destination', async () => {
+  const endPictures = watched === 'pictures' ? takePictures() : null;
+  await passSetUp(page);
+  await press('Not now');
+  await press('Route');
+  await find('Чернахівського 3', DESTINATION);
+  await press('Start guidance');
+  await press('Route');
+  await press('Add a stop');
+  await find('Говорова 16', STOP);
+  await read('My location');
 
-    // Where emulated adapters are offered, the app tells its route.
-    const askedMs = Date.now();
-    await page.goto(`${app.url}/vehicle?emulators=1`);
-    await expect.poll(() => route.length).toBeGreaterThan(0);
-    const loadMs = Date.now() - askedMs;
-    const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
-    await driveAlong(routeBetween(START, stop), loadMs);
-    await press(/^Emulator · OBDLink \(STN\)/);
-    await press('Skip');
-    await read('Engine running');
-    await press('Back');
-    if (readme) {
-      await read(/^([6-9]|1\d)0 m$/);
-      await alone(() => readme.take(page));
-    }
-    await read("You've reached your stop");
-    await look('place');
+  // Where emulated adapters are offered, the app tells its route.
+  const askedMs = Date.now();
+  await page.goto(`${app.url}/vehicle?emulators=1`);
+  await expect.poll(() => route.length).toBeGreaterThan(0);
+  const loadMs = Date.now() - askedMs;
+  const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
+  await driveAlong(routeBetween(START, stop), loadMs);
+  await press(/^Emulator · OBDLink \(STN\)/);
+  await press('Skip');
+  await read('Engine running');
+  await press('Back');
+  if (readme) {
+    await read(/^([6-9]|1\d)0 m$/);
+    await alone(() => readme.take(page));
+  }
+  await read("You've reached your stop");
+  await look('place');
 
-    await app.context.setOffline(true);
-    await page.emulateMedia({ colorScheme: 'dark' });
-    await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], loadMs);
-    await press('Connect');
-    await press('Back');
-    await page.locator('.maplibregl-canvas').waitFor();
-    await read(/^[23]\d0 m$/);
-    await page.evaluate(() => {
-      phone.view!.jammed = true;
-    });
-    await read('No GPS signal');
-    if (readme) await alone(() => readme.take(page));
-    const beforeJam = missesM.length;
-    const isLedAnew = () => __getRuntime!().routes.getSnapshot()?.planReason === 'off-route';
-    await page.waitForFunction(isLedAnew, undefined, { timeout: 90_000 });
-    await read("You've arrived");
-    await look('place');
-    await endPictures?.();
-    // A car that still drives begins the next recording at once.
-    await page
-      .getByRole('img', { name: /^(Speed )?0 / })
-      .filter(SEEN)
-      .waitFor();
+  await app.context.setOffline(true);
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await driveAlong([...routeBetween(stop, WRONG_TURN[0]), ...WRONG_TURN.slice(1)], loadMs);
+  await press('Connect');
+  await press('Back');
+  await page.locator('.maplibregl-canvas').waitFor();
+  await read(/^[23]\d0 m$/);
+  await page.evaluate(() => {
+    phone.view!.jammed = true;
+  });
+  await read('No GPS signal');
+  if (readme) await alone(() => readme.take(page));
+  const beforeJam = missesM.length;
+  const isLedAnew = () => __getRuntime!().routes.getSnapshot()?.planReason === 'off-route';
+  await page.waitForFunction(isLedAnew);
+  await read("You've arrived");
+  await look('place');
+  await endPictures?.();
+  // A car that still drives begins the next recording at once.
+  await page
+    .getByRole('img', { name: /^(Speed )?0 / })
+    .filter(SEEN)
+    .waitFor();
 
-    expect(median(missesM)).toBeLessThan(15);
-    expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
-    // The new plan has its left turn first. The missed one may be called while the dot is still unsure of the street.
-    const turns = /^now-stop-right (now-right )?now-left now-right arrived$/;
-    expect((await heard()).join(' ')).toMatch(turns);
-    expect(app.errors).toEqual([]);
-  },
-  LONGEST_MS,
-);
+  expect(median(missesM)).toBeLessThan(15);
+  expect(median(missesM.slice(beforeJam))).toBeLessThan(15);
+  // The new plan has its left turn first. The missed one may be called while the dot is still unsure of the street.
+  const turns = /^now-stop-right (now-right )?now-left now-right arrived$/;
+  expect((await heard()).join(' ')).toMatch(turns);
+  expect(app.errors).toEqual([]);
+});
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1];
 

@@ -53,7 +53,7 @@ it('leads a newcomer to a drive without a car, as the README says', async () => 
 
   // Only a dot that has followed the first turn sees the next one, and then the camera.
   for (const news of ['Turn left', 'Keep left', 'Slow down']) {
-    await page.getByText(news, { exact: true }).filter(SEEN).first().waitFor({ timeout: 90_000 });
+    await page.getByText(news, { exact: true }).filter(SEEN).first().waitFor();
   }
   expect(app.errors).toEqual([]);
-}, 200_000);
+});

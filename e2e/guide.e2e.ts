@@ -58,7 +58,7 @@ async function drawingUnder(surface: Locator) {
   return (x: number, y: number) => ({ x: box.x + scale * x, y: box.y + scale * y });
 }
 
-it('leads from the map through all eight lessons, and remembers them', { timeout: 240_000 }, async () => {
+it('leads from the map through all eight lessons, and remembers them', async () => {
   await locate(uk.tourInviteTitle);
   await tap('Не зараз');
   await tap('Почати уроки');

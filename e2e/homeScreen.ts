@@ -98,8 +98,7 @@ export class HomeScreen {
 
   /** Waits for the card that says this, and looks whether it fits however the phone is held. */
   async shoot(name: string, key: TextKey, views = ALL): Promise<void> {
-    // The car may have a kilometre to go until then.
-    await this.text(key).waitFor({ timeout: 90_000 });
+    await this.text(key).waitFor();
     for (const view of views) {
       await this.show(VIEWS[view]);
       await expect.poll(() => this.isCut(key), { message: `${name}, ${view}` }).toBe(false);

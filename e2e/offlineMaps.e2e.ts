@@ -11,7 +11,6 @@ const REGION = 'odesa-demo';
 /** Takes a moment to fetch and to check. */
 const LARGE = 20_000_000;
 /** A test that starts the browser four times takes long. */
-const LONG_MS = 150_000;
 
 const folder = temporaryFolder();
 const profile = temporaryFolder();
@@ -91,46 +90,42 @@ it('gives up a server that falls silent, so that the next check can run', async 
   await browser.close();
 });
 
-it(
-  'keeps a whole region when the browser is killed during an update',
-  async () => {
-    const files = { tiles: LARGE, graph: 'new roads', search: 'new streets' };
-    publish(await makeRelease(contents('2026-02-02', { [REGION]: files })));
-    let page = await openMaps();
-    const moments = [
-      { phase: 'downloading', bytes: 0.3 * LARGE },
-      { phase: 'downloading', bytes: 0.8 * LARGE },
-      { phase: 'verifying', bytes: 0 },
-    ];
-    for (const moment of moments) {
-      await page.evaluate(
-        async ({ region, phase, bytes }) => {
-          const { loadCatalog, downloadRegion, resumeDownload, getMapPacks, subscribeMapPacks } = offlineMaps;
-          await loadCatalog();
-          const reached = new Promise<void>(resolve => {
-            subscribeMapPacks(() => {
-              const { download } = getMapPacks();
-              if (!download || (download.phase === phase && download.bytes >= bytes)) resolve();
-            });
+it('keeps a whole region when the browser is killed during an update', async () => {
+  const files = { tiles: LARGE, graph: 'new roads', search: 'new streets' };
+  publish(await makeRelease(contents('2026-02-02', { [REGION]: files })));
+  let page = await openMaps();
+  const moments = [
+    { phase: 'downloading', bytes: 0.3 * LARGE },
+    { phase: 'downloading', bytes: 0.8 * LARGE },
+    { phase: 'verifying', bytes: 0 },
+  ];
+  for (const moment of moments) {
+    await page.evaluate(
+      async ({ region, phase, bytes }) => {
+        const { loadCatalog, downloadRegion, resumeDownload, getMapPacks, subscribeMapPacks } = offlineMaps;
+        await loadCatalog();
+        const reached = new Promise<void>(resolve => {
+          subscribeMapPacks(() => {
+            const { download } = getMapPacks();
+            if (!download || (download.phase === phase && download.bytes >= bytes)) resolve();
           });
-          void (getMapPacks().download ? resumeDownload() : downloadRegion(region));
-          await reached;
-        },
-        { region: REGION, ...moment },
-      );
-      await browser.kill();
-      page = await openMaps();
-      expect(await usable(page), JSON.stringify(moment)).toBeOneOf(['2016-06-30', '2026-02-02']);
-    }
-    const end = await page.evaluate(async region => {
-      const { loadCatalog, resumeDownload, getMapPacks, installedRelease, releaseFingerprint } = offlineMaps;
-      const catalog = await loadCatalog();
-      await resumeDownload();
-      const { installed, downloadError } = getMapPacks();
-      return [downloadError, installedRelease(installed, region) === releaseFingerprint(catalog!, region)];
-    }, REGION);
-    expect(end).toEqual([null, true]);
-    expect(await usable(page)).toBe('2026-02-02');
-  },
-  LONG_MS,
-);
+        });
+        void (getMapPacks().download ? resumeDownload() : downloadRegion(region));
+        await reached;
+      },
+      { region: REGION, ...moment },
+    );
+    await browser.kill();
+    page = await openMaps();
+    expect(await usable(page), JSON.stringify(moment)).toBeOneOf(['2016-06-30', '2026-02-02']);
+  }
+  const end = await page.evaluate(async region => {
+    const { loadCatalog, resumeDownload, getMapPacks, installedRelease, releaseFingerprint } = offlineMaps;
+    const catalog = await loadCatalog();
+    await resumeDownload();
+    const { installed, downloadError } = getMapPacks();
+    return [downloadError, installedRelease(installed, region) === releaseFingerprint(catalog!, region)];
+  }, REGION);
+  expect(end).toEqual([null, true]);
+  expect(await usable(page)).toBe('2026-02-02');
+});

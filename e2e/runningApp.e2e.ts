@@ -3,9 +3,6 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { AppRuntime } from '../src/services/runtime/appRuntime';
 import { ODESA, openApp, PHONE, type RunningApp } from './browser';
 
-/** The emulated car stands for a while before it drives off. */
-const PATIENT = { timeout: 40_000 };
-
 let app: RunningApp;
 let page: Page;
 
@@ -46,7 +43,7 @@ it('leads a newcomer to a map, by way of the adapter', async () => {
 it('goes on with the route and the recording by hand after a reload', async () => {
   // The browser's fix is as old as itself by now, and too old for the app where the machine is slow.
   await app.context.setGeolocation({ ...ODESA, accuracy: 10 });
-  await expect.poll(() => shown('position'), PATIENT).toMatchObject({ source: 'gnss' });
+  await expect.poll(() => shown('position')).toMatchObject({ source: 'gnss' });
   await page.evaluate(() => {
     const { routes, recorder } = __getRuntime!();
     routes.start({ lat: 46.452, lon: 30.742, name: 'Stadium' });
@@ -54,7 +51,7 @@ it('goes on with the route and the recording by hand after a reload', async () =
   });
   const goesOn = async () => {
     await expect
-      .poll(() => shown('routes'), PATIENT)
+      .poll(() => shown('routes'))
       .toMatchObject({
         status: 'active',
         destination: { name: 'Stadium' },
@@ -99,13 +96,13 @@ it('records how the emulated car drives the route, while the dot finds its way w
   const adapter = page.getByRole('button', { name: /^Emulator · OBDLink \(STN\)/ });
   await adapter.waitFor();
   await app.context.setGeolocation(ODESA);
-  await expect.poll(() => shown('position'), PATIENT).toMatchObject({ source: 'gnss' });
+  await expect.poll(() => shown('position')).toMatchObject({ source: 'gnss' });
   await page.evaluate(() => __getRuntime!().routes.start({ lat: 46.452, lon: 30.742, name: 'Stadium' }));
   await adapter.click();
   // Such an adapter may need newer software, which a driver is told once.
   await page.getByRole('button', { name: 'Skip', exact: true }).click();
   await page.getByText('Engine running').waitFor();
-  await expect.poll(async () => (await shown('routes'))?.guidance?.alongM, PATIENT).toBeGreaterThan(150);
+  await expect.poll(async () => (await shown('routes'))?.guidance?.alongM).toBeGreaterThan(150);
 
   const dot = await shown('position');
   expect(dot).toMatchObject({ source: 'dr', simulatedOutage: { emulated: true } });
@@ -114,7 +111,7 @@ it('records how the emulated car drives the route, while the dot finds its way w
   expect([state, lastError]).toEqual(['recording', null]);
   expect(trips[0]).toMatchObject({ startReason: 'engine', adapterName: 'Emulator · OBDLink (STN)' });
   expect(app.errors).toEqual([]);
-}, 120_000);
+});
 
 it('keeps what developers set when the app ends in the middle of a drive', async () => {
   await press(/^Back$/);
