@@ -29,8 +29,8 @@ export default defineConfig({
         },
         test: {
           name: 'unit',
-          // Only a hang should fail by time: machines differ, and this one may be busy.
-          testTimeout: 60_000,
+          // Only a hang should fail by time: with eight busy programs on each core, some of these take most of a minute.
+          testTimeout: 180_000,
           // Quicker to start than processes, and most of these files take no longer than that.
           pool: 'threads',
           // These import react-native, which Node can't read.

@@ -52,7 +52,7 @@ async function checkPhone(script: string): Promise<void> {
   }
 }
 
-test('a killed app loses no more than the last second of a drive', { timeout: 60_000 }, async () => {
+test('a killed app loses no more than the last second of a drive', async () => {
   const workshop = mkdtempSync(join(tmpdir(), 'vurov-'));
   try {
     const script = join(workshop, 'recorder.mjs');

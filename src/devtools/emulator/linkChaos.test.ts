@@ -88,7 +88,7 @@ test('whatever happens to the link, in the end it drives on', async () => {
       stray: [],
     });
   }
-}, 30_000);
+});
 
 const NOTICES = ['STOPPED', 'BUFFER FULL', 'UNABLE TO CONNECT', 'CAN ERROR', 'LV RESET', 'NO DATA', '?'];
 
@@ -136,7 +136,7 @@ test('whatever the adapter does, no speed is wrong, and once it behaves it is po
       speeds: [50],
     });
   }
-}, 30_000);
+});
 
 test('however the radio holds answers up, each speed belongs to its time', async () => {
   const devices = [{ id: 'A', transport: 'ble', name: 'OBD' }];
@@ -168,4 +168,4 @@ test('however the radio holds answers up, each speed belongs to its time', async
       longestS: expect.toSatisfy(seconds => seconds < 8),
     });
   }
-}, 30_000);
+});

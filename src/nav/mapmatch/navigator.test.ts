@@ -95,7 +95,7 @@ function withRoads(drawn = TOWN, config: Partial<NavConfig> = {}): Navigator {
 
 const jammed = (fromS: number, toS = 1e4) => ({ interference: [{ kind: 'jammed' as const, fromS, toS }] });
 
-describe('the dot', { timeout: 30_000 }, () => {
+describe('the dot', () => {
   it('stays on the car through three minutes of jamming, on the roads closer than without them', () => {
     const trip = drive(WAY, { satellites: jammed(40) });
     expect(follow(new Navigator(), trip).worstM(40)).toBeLessThan(40);

@@ -58,7 +58,7 @@ describe('the same drive gives the same snapshots as in this thread', () => {
     } finally {
       await link.stop();
     }
-  }, 20_000);
+  });
 });
 
 function fakeFiles(files: Record<string, Uint8Array>): ByteReader & { open: ReturnType<typeof vi.fn> } {
