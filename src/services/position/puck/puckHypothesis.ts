@@ -15,6 +15,7 @@ export const DRAW_ON_ROAD_MPS = 15 / 3.6;
 
 const ROUTE_REACH_M = 30;
 const HEADING_CUE_SIGMA_RAD = Math.PI / 6;
+const LOST_SIGMA_RAD = Math.PI / 3;
 
 /** The hypothesis drawn before stays while it has this share of the best one's weight and lies near. */
 export const KEEP_SHARE = 0.5;
@@ -62,7 +63,10 @@ export function puckHypothesis(
 }
 
 export function puckAccuracyM(estimate: NavigatorEstimate, puck: Puck | null): number {
-  const accuracyM = puck ? Math.max(puck.reachM, MAP_MATCH_MIN_ACCURACY_M) : estimate.accuracyM;
+  // A car that has turned unseen may be on another road than all the guesses.
+  const knowsRoad = puck !== null && !(estimate.mode === 'dr' && estimate.headingSigmaRad > LOST_SIGMA_RAD);
+  const leastM = knowsRoad ? MAP_MATCH_MIN_ACCURACY_M : estimate.accuracyM;
+  const accuracyM = Math.max(puck?.reachM ?? 0, leastM);
   return Math.max(accuracyM, (estimate.mode === 'dr' && estimate.doubtM) || 0);
 }
 
