@@ -16,6 +16,7 @@ import {
   isAtRest,
   isPhoneInCar,
   knowPlace,
+  momentOf,
   type PositionState,
   reorderUs,
   tellsSpeed,
@@ -26,6 +27,7 @@ import { leaveParkedPose } from './storedPoses';
 export const OLDEST_FIX_US = 10_000_000;
 /** After such a silence the car may be elsewhere, or another one. */
 const SILENCE_US = 5_000_000;
+const ASKS_FOR_US = 3_000_000;
 /** So fast no receiver is at the same place twice, and one that holds its place at a light lets go of it. */
 const MOVES_MPS = 3;
 
@@ -95,12 +97,15 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
   const { deps, arrived, hold } = s;
   const nowUs = deps.nowUs();
   const wasSilent = nowUs - arrived.speedUs >= SILENCE_US;
+  if (wasSilent) arrived.back = momentOf(s);
   arrived.speedUs = sample.tUs;
   if (sample.source === 'can') arrived.canUs = nowUs;
-  // First of all, whose word it is.
-  if (wasSilent) checkVehicle(s);
-  if (wasSilent) reconsider(s, 'nav restart: the car answers again');
-  knowPlace(s);
+  // A phone that wakes may hear the car before the satellites.
+  if (nowUs - arrived.back.tUs < ASKS_FOR_US) {
+    // Whose word it is.
+    checkVehicle(s);
+    reconsider(s, 'nav restart: the car answers again');
+  } else knowPlace(s);
   arrived.isDriving = Math.abs(sample.raw) >= DRIVE_OFF_KPH;
   if (arrived.isDriving) {
     arrived.movingUs = nowUs;

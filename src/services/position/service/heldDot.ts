@@ -3,7 +3,7 @@ import { mapFixToPosition } from '../../../triplog/satelliteFix';
 import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
 import type { TakenFix } from '../navigatorInputs';
 import type { PlainDot } from '../shownPosition';
-import { feltDrivenM, GOES_ON_S, type LastNews, leftBehindM } from './lastNews';
+import { DRIVEN_MPS, feltDrivenM, GOES_ON_S, type LastNews, leftBehindM } from './lastNews';
 import { led, type Moment } from './moment';
 import { publishDot } from './publishedDot';
 import type { PositionState } from './state';
@@ -94,6 +94,14 @@ export function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Mome
     position.manual?.confirmedAt === s.hold.current?.confirmedAt &&
     Math.abs(position.accuracyM - accuracyM) < LEAST_CHANGE_M;
   if (!isSame) publishDot(s, { ...dot, trust, accuracyM, speedMps });
+}
+
+/** The car speaks again, and may have driven since, but what was known before its silence still says more of where it is. */
+export function isSurerThan(s: PositionState, accuracyM: number, moment: Moment): boolean {
+  const { news, dot } = s.shown;
+  const backS = (moment.nowUs - s.arrived.back.tUs) / 1e6;
+  if (!news || news.tUs >= s.arrived.back.tUs || dot?.source === 'manual') return false;
+  return news.accuracyM + behindNewsM(s, news, moment) + DRIVEN_MPS * backS < accuracyM;
 }
 
 /** A car without ignition isn't driven off while the phone sleeps, unlike one that waits at a red light. */

@@ -1,7 +1,7 @@
 import type { MotionTotals, PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 
 /** On the whole a car leaves its last known place behind at this speed. */
-const DRIVEN_MPS = 8;
+export const DRIVEN_MPS = 8;
 /** A fast car leaves it at this share of the speed that it had there: roads bend, and lights turn red. */
 const STRAIGHT_SHARE = 0.7;
 /** While satellites are disturbed it may have come farther: the last fix was perhaps not its own. */

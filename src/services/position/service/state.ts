@@ -86,6 +86,8 @@ export interface PositionState {
   arrived: {
     engine: EngineState;
     speedUs: number;
+    /** The car's first word after a silence. */
+    back: KnownAt;
     /** `knowPlace`: when the car or the driver last said something of where it is, and where that was. */
     known: KnownAt & { at: LatLon | null };
     canUs: number;
@@ -204,6 +206,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     arrived: {
       engine: 'unknown',
       speedUs: never,
+      back: { tUs: never, felt: { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 } },
       known: { tUs: deps.nowUs(), felt: { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 }, at: null },
       canUs: never,
       movingUs: never,
