@@ -46,9 +46,13 @@ export function reconsider(s: PositionState, reason: string, car = s.run.car): v
   if (place === 'itself') return;
   saveCalibration(s);
   if (place === 'phone' && car !== null) clearPoseOf(s, car);
-  const isKept = place === 'left' && s.run.pose.isKept;
+  const { pose } = s.run;
+  const isKept = place === 'left' && pose.isKept;
   s.deps.note(isKept ? `${reason}, from the parked pose kept for it` : reason);
+  const left = pose.wasParked && pose.status === 'unverified' ? s.host.nav?.estimate() : null;
+  const seen = lastSeen(s)?.fix.nav;
   createNavigator(s, place);
+  if (place === 'phone' && left && seen) s.run.pose.awayM = haversineM(left, seen);
 }
 
 /**
@@ -65,8 +69,7 @@ export function followSilentCar(s: PositionState, { tUs, speedMps = 0 }: NavFix,
 
 /** The new navigator begins with the last fix: the next may be jammed. */
 function startWithPhone(s: PositionState): void {
-  const { run, deps, farFix, queue } = s;
-  run.pose.awayM = farFix?.awayM ?? 0;
+  const { deps, queue } = s;
   const { fix: { nav = null } = {}, sinceM = 0 } = lastSeen(s) ?? {};
   if (!nav) {
     deps.poseBehind();

@@ -2,7 +2,7 @@ import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { TakenFix } from '../navigatorInputs';
 import { feltDrivenS, leftBehindM } from './lastNews';
-import { carAnswers, type KnownAt, momentOf, type PositionState } from './state';
+import { carAnswers, type KnownAt, type PositionState } from './state';
 import { isMoving } from './storedPoses';
 
 /*
@@ -45,18 +45,18 @@ export function whereabouts(s: PositionState, car: string | null, hasNavigator: 
   const stored = isFollowed || car === null ? null : deps.calibration.parkedPose(car);
   const left = own ?? (isMoving(stored) ? null : stored);
   // An adapter that answers is beside the phone, and satellites have shown a silent car to drive on with it.
-  const { engine, droveOnUs, speedUs } = s.arrived;
+  const { engine, droveOnUs, speedUs, back } = s.arrived;
   const isInCar = carAnswers(s) || engine === 'engine-running' || droveOnUs > speedUs;
   return {
     navigator: isFollowed ? (own?.navigator ?? 'drives') : null,
     isInCar,
     seen: left ? seenFrom(s, left, isInCar) : 'nowhere',
-    isOpenedUnderWay: capture !== null && drivesSince(capture, momentOf(s)),
+    isOpenedUnderWay: capture !== null && drivesSince(capture, back),
   };
 }
 
 /** A navigator that has followed a silent car is soon farther from where that was. */
-const STANDS_WITHIN_M = 5;
+const STANDS_WITHIN_M = 15;
 
 /** Where the navigator has a car that stands, or that nobody has seen since it started; null when it has driven on with it. */
 function ownPlace({ run: { pose }, arrived, host: { nav }, deps }: PositionState) {

@@ -97,7 +97,8 @@ export function saveParkedPose(s: PositionState): void {
   const { isKept } = run.pose;
   if (!isKept && deps.nowUs() - arrived.speedUs < SAVE_PARKED_WITHIN_US) {
     const isWaiting = arrived.engine === 'engine-running';
-    storePose(s, run.car, isWaiting ? { ...pose, engineRan: true } : pose, deps.nowMs());
+    const heardAt = deps.nowMs() - (deps.nowUs() - arrived.speedUs) / 1000;
+    storePose(s, run.car, isWaiting ? { ...pose, engineRan: true } : pose, heardAt);
     if (!stored.isParked) {
       const heading = deg(pose.headingSigmaRad).toFixed(1);
       deps.note(`nav parked pose saved (heading ±${heading}°${pose.offRoad ? ', off the roads' : ''})`);
