@@ -84,7 +84,8 @@ export class DriversApp {
     const adapter = new AdapterInCar(time, this.profile);
     this.link = { ...linkRig, adapter };
     time.skip((rig.nowUs() - time.nowUs()) / 1000);
-    rig.open({ link, nowUs: time.nowUs });
+    rig.setParts({ link, nowUs: time.nowUs });
+    rig.open();
     const { service } = rig;
     await service.start();
     service.setKeepAlive(false);

@@ -67,7 +67,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
     if (isMotionWaiting) waiting.push(...motion);
     else imu.emit({ motion, gyro: [], accel: [] });
   };
-  const createService = (ofThisRun: Partial<NavigatorServiceDeps> = {}) => {
+  const parts = { ...options };
+  const createService = () => {
     const service = new NavigatorService({
       sensors: {
         gnss,
@@ -97,8 +98,7 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
           ticks = ticks.filter(other => other !== timer);
         };
       },
-      ...options,
-      ...ofThisRun,
+      ...parts,
     });
     return asInTheApp(service);
   };
@@ -135,6 +135,10 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       isAsleep = asleep;
     },
     isAwake: () => !isAsleep,
+    /** For when the app opens next. */
+    setParts(others: Partial<NavigatorServiceDeps>) {
+      Object.assign(parts, others);
+    },
     /** The system ends the app, without a word to it. */
     kill() {
       ticks = [];
@@ -142,9 +146,8 @@ export function createCarRig(options: Partial<NavigatorServiceDeps> = {}) {
       waiting.length = 0;
       for (const emitter of [gnss, imu, speed, engine, wheels]) emitter.clear();
     },
-    /** With other options until the app ends. */
-    open(options?: Partial<NavigatorServiceDeps>) {
-      rig.service = createService(options);
+    open() {
+      rig.service = createService();
       rig.service.setKeepAlive(true);
     },
     /** The app is gone for that long and starts again. */
