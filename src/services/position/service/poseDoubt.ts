@@ -22,7 +22,7 @@ export function doubtBySatellites(
     const away = `${Math.round(errorM)} m away`;
     if (isNews) s.deps.note(`nav parked pose doubted: satellites ${away}, asking the driver`);
   } else if (pose.question?.bySatellites && isSatellite && status === 'accepted') {
-    pose.doubtEnded();
+    pose.question = null;
   }
 }
 
@@ -32,7 +32,7 @@ export function answerPoseQuestion(s: PositionState, here: boolean, onDone: () =
   const { question } = run.pose;
   if (!question || !host.nav) return;
   const { distanceM, bySatellites } = question;
-  run.pose.doubtEnded();
+  run.pose.question = null;
   const verdict = here ? 'confirmed' : 'rejected';
   const distance = `${bySatellites ? 'satellites' : 'Wi-Fi'} ${Math.round(distanceM)} m away`;
   const text = `nav parked pose ${verdict} by the driver (${distance})`;

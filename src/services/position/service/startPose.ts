@@ -22,14 +22,6 @@ export class StartPose {
   /** The fixes are those of a phone that left the car, so the stored pose stays as it is. */
   isKept = false;
 
-  asked(): void {
-    this.isAwaited = true;
-  }
-
-  answered(): void {
-    this.isAwaited = false;
-  }
-
   started({ speedMps = 0, savedAt }: StoredPose): void {
     this.status = 'unverified';
     this.wasParked = speedMps === 0;
@@ -41,11 +33,6 @@ export class StartPose {
     const isFirst = this.question === null;
     this.question = question;
     return isFirst;
-  }
-
-  /** The driver has answered, or the fixes are back. */
-  doubtEnded(): void {
-    this.question = null;
   }
 
   judged(verdict: 'confirmed' | 'rejected'): void {
@@ -62,9 +49,5 @@ export class StartPose {
   kept(): void {
     this.isKept = true;
     this.status = 'kept';
-  }
-
-  droveOff(): void {
-    this.isKept = false;
   }
 }

@@ -39,12 +39,12 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
 function startFrom(s: PositionState, pose: StoredPose, words: string): void {
   const { run, host, deps } = s;
   const { lat, lon, headingRad, posSigmaM, headingSigmaRad, offRoad, speedMps } = pose;
-  run.pose.asked();
+  run.pose.isAwaited = true;
   const start: NavPose = { lat, lon, headingRad, posSigmaM, headingSigmaRad };
   if (offRoad) start.offRoad = true;
   if (speedMps) start.speedMps = speedMps;
   host.startFromPose(start, taken => {
-    run.pose.answered();
+    run.pose.isAwaited = false;
     if (!taken || s.run !== run) return;
     run.pose.started(pose);
     deps.note(`nav mode dr (${words})`);
@@ -84,7 +84,7 @@ export function keepPoseForCar(s: PositionState, reason: string): void {
 
 /** The car drives off: it isn't where it was parked. */
 export function leaveParkedPose(s: PositionState): void {
-  s.run.pose.droveOff();
+  s.run.pose.isKept = false;
   if (s.stored.isParked) clearPose(s);
 }
 
