@@ -64,9 +64,9 @@ export function puckHypothesis(
 
 export function puckAccuracyM(estimate: NavigatorEstimate, puck: Puck | null): number {
   // A car that has turned unseen may be on another road than all the guesses.
-  const knowsRoad = puck !== null && !(estimate.mode === 'dr' && estimate.headingSigmaRad > LOST_SIGMA_RAD);
-  const leastM = knowsRoad ? MAP_MATCH_MIN_ACCURACY_M : estimate.accuracyM;
-  const accuracyM = Math.max(puck?.reachM ?? 0, leastM);
+  const isLost = estimate.mode === 'dr' && estimate.headingSigmaRad > LOST_SIGMA_RAD;
+  const leastM = isLost ? estimate.accuracyM / 3 : 0;
+  const accuracyM = puck ? Math.max(puck.reachM, leastM, MAP_MATCH_MIN_ACCURACY_M) : estimate.accuracyM;
   return Math.max(accuracyM, (estimate.mode === 'dr' && estimate.doubtM) || 0);
 }
 

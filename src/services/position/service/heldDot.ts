@@ -96,12 +96,15 @@ export function showAged(s: PositionState, dot: PlainDot, { trust, nowUs }: Mome
   if (!isSame) publishDot(s, { ...dot, trust, accuracyM, speedMps });
 }
 
+/** On its roads the navigator is mostly nearer than it claims. */
+const MUCH_SURER = 2.5;
+
 /** The car speaks again, and may have driven since, but what was known before its silence still says more of where it is. */
 export function isSurerThan(s: PositionState, accuracyM: number, moment: Moment): boolean {
   const { news, dot } = s.shown;
   const backS = (moment.nowUs - s.arrived.back.tUs) / 1e6;
   if (!news || news.tUs >= s.arrived.back.tUs || dot?.source === 'manual') return false;
-  return news.accuracyM + behindNewsM(s, news, moment) + DRIVEN_MPS * backS < accuracyM;
+  return MUCH_SURER * (news.accuracyM + behindNewsM(s, news, moment) + DRIVEN_MPS * backS) < accuracyM;
 }
 
 /** A car without ignition isn't driven off while the phone sleeps, unlike one that waits at a red light. */
