@@ -182,6 +182,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
   const deps = withDefaults(given);
   const { openLimitGraph, cameras = () => null, note } = deps;
   const never = Number.NEGATIVE_INFINITY;
+  const felt = new PhoneMotion().totals;
   const s: PositionState = {
     deps,
     hold: new ManualHold(deps.calibration, deps.nowMs),
@@ -206,8 +207,8 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     arrived: {
       engine: 'unknown',
       speedUs: never,
-      back: { tUs: never, felt: { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 } },
-      known: { tUs: deps.nowUs(), felt: { stillS: 0, carriedS: 0, drivenS: 0, unseenS: 0 }, at: null },
+      back: { tUs: never, felt },
+      known: { tUs: deps.nowUs(), felt, at: null },
       canUs: never,
       movingUs: never,
       inUseUs: never,
