@@ -32,9 +32,13 @@ it('leads back through the first questions with the browser’s back key, and no
 });
 
 it('shows the whole credit of the map beside the camera button of a narrow phone', async () => {
-  const credit = await page.getByText('OpenStreetMap').filter(SEEN).boundingBox();
-  const button = await buttonIn(page, /follow/i).boundingBox();
-  expect(credit!.x + credit!.width).toBeLessThan(button!.x);
+  const leftOfButton = async () => {
+    const credit = await page.getByText('OpenStreetMap').filter(SEEN).boundingBox();
+    const button = await buttonIn(page, /follow/i).boundingBox();
+    return button!.x - credit!.x - credit!.width;
+  };
+  // The map writes its credit anew when its sources have loaded, and has none for that moment.
+  await expect.poll(leftOfButton).toBeGreaterThan(0);
 });
 
 it('leads back through the tour of the map, and then to the map', async () => {
