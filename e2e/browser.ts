@@ -17,6 +17,9 @@ const MAPS = 'build/maps';
  */
 const HANG_MS = 120_000;
 
+/** The same for a drive of minutes, which takes as much longer as its page gets less to work. */
+export const DRIVE_HANG_MS = 300_000;
+
 /** How a page is shown. */
 export interface View {
   /** CSS pixels: a small desktop's 1280 × 720 unless told otherwise. */

@@ -173,6 +173,10 @@ export function installPhone(): void {
     Object.defineProperty(event, 'timeStamp', { value: atMs });
     tellPage(() => dispatchEvent(event));
   };
+  // A computer's browser says once that it feels nothing. Where that came first, the app would take the phone for deaf.
+  addEventListener('devicemotion', event => {
+    if (event.isTrusted) event.stopImmediatePropagation();
+  });
   // What was felt while the page was busy arrives late, but all of it.
   let feltMs = performance.now();
   setInterval(() => {

@@ -5,8 +5,9 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { LatLon } from '../src/nav/geo/frame';
 import { haversineM } from '../src/nav/geo/geodesy';
 import { readLog } from '../src/triplog/testing/readLog';
-import { buttonIn, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
+import { buttonIn, DRIVE_HANG_MS, openApp, PHONE, passSetUp, type RunningApp, SEEN } from './browser';
 import { installPhone } from './emulatedPhone';
+import { keepOwnTime } from './ownTime';
 import { ReadmePicture } from './readmePicture';
 import { timedDrive, vehicleAddress } from './timedDrive';
 
@@ -46,6 +47,7 @@ beforeAll(async () => {
     paints: Boolean(watched),
     before: async page => {
       page.on('console', message => listen(message.text()));
+      await page.addInitScript(keepOwnTime);
       await page.addInitScript(installPhone);
       await page.addInitScript(at => {
         phone.view = { at, accuracyM: 6, fromWifi: false, spoofedM: 0 };
@@ -59,6 +61,7 @@ beforeAll(async () => {
     },
   });
   page = app.page;
+  page.setDefaultTimeout(DRIVE_HANG_MS);
 });
 afterAll(async () => {
   await readme?.save(app.context, README_PICTURE);
@@ -124,10 +127,9 @@ it('leads from a fresh start to the destination', async () => {
   await read('My location');
 
   // Where emulated adapters are offered, the app tells its route.
-  const askedMs = Date.now();
   await page.goto(`${app.url}/vehicle?emulators=1`);
   await expect.poll(() => route.length).toBeGreaterThan(0);
-  const loadMs = Date.now() - askedMs;
+  const loadMs = await page.evaluate(() => performance.now());
   const stop = await page.evaluate(() => __getRuntime!().routes.getSnapshot()!.stops[0]);
   await driveAlong(routeBetween(START, stop), loadMs);
   await press(/^Emulator · OBDLink \(STN\)/);

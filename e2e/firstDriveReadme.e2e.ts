@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { buttonIn, openApp, passSetUp, type RunningApp, SEEN } from './browser';
+import { buttonIn, DRIVE_HANG_MS, openApp, passSetUp, type RunningApp, SEEN } from './browser';
+import { keepOwnTime } from './ownTime';
 
 /** Far from the streets that lie in the project, like most who try them. */
 const KYIV = { latitude: 50.45, longitude: 30.52, accuracy: 30 };
@@ -10,8 +11,9 @@ let app: RunningApp;
 let page: Page;
 
 beforeAll(async () => {
-  app = await openApp({ at: KYIV });
+  app = await openApp({ at: KYIV, before: page => page.addInitScript(keepOwnTime) });
   page = app.page;
+  page.setDefaultTimeout(DRIVE_HANG_MS);
 });
 afterAll(() => app.close());
 
