@@ -51,6 +51,8 @@ export function installPhone(): void {
   /** Where the line last put the car. */
   let placed: LatLon | null = null;
   let timed: TimedDrive | null = null;
+  /** Until then the car has driven, and the phone has felt it. */
+  let feltMs = performance.now();
   let headingRad = 0;
   let speedMps = 0;
   let pace: number | undefined;
@@ -114,7 +116,7 @@ export function installPhone(): void {
       speed: fromWifi ? null : speedMps,
       heading: fromWifi || speedMps < 0.5 ? null : (((headingRad / RAD_PER_DEGREE) % 360) + 360) % 360,
     };
-    const timestamp = Date.now() - phone.clockAheadMs;
+    const timestamp = Date.now() - (performance.now() - feltMs) - phone.clockAheadMs;
     for (const tell of only) tellPage(() => tell({ coords, timestamp } as GeolocationPosition));
   };
   navigator.geolocation.watchPosition = tell => {
@@ -123,7 +125,6 @@ export function installPhone(): void {
     return lastWatch;
   };
   navigator.geolocation.clearWatch = watch => void watchers.delete(watch);
-  setInterval(tellFix, 1000);
 
   /** Answers by how much the car has turned since it was last asked. */
   const driveByClock = ({ startMs, stepMs, moments }: TimedDrive, nowMs = Date.now()): number => {
@@ -177,11 +178,15 @@ export function installPhone(): void {
   addEventListener('devicemotion', event => {
     if (event.isTrusted) event.stopImmediatePropagation();
   });
-  // What was felt while the page was busy arrives late, but all of it.
-  let feltMs = performance.now();
-  setInterval(() => {
+  // What was felt while the page was busy arrives late, but all of it, and before a fix that tells where the car is by then.
+  const feelOn = () => {
     for (const nowMs = performance.now(); feltMs + FEELS_EVERY_MS <= nowMs; feltMs += FEELS_EVERY_MS) {
       feel(feltMs + FEELS_EVERY_MS);
     }
-  }, FEELS_EVERY_MS);
+  };
+  setInterval(feelOn, FEELS_EVERY_MS);
+  setInterval(() => {
+    feelOn();
+    tellFix();
+  }, 1000);
 }
