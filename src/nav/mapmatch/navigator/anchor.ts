@@ -5,11 +5,13 @@ import type { Step } from './step';
 /** After so long without a reading the car may have driven on, or not. */
 const BLIND_US = 60_000_000;
 
+/** Who had the car there; the network knows least of it. */
+type AnchorSource = 'satellites' | 'network' | 'driver' | 'reckoning';
+
 interface AnchorPlace {
   coord: LatLon;
   sigma: number;
-  /** True when it came from satellites or from the driver. */
-  sat: boolean;
+  from: AnchorSource;
   distanceM?: number;
 }
 
@@ -17,19 +19,19 @@ interface AnchorPlace {
 export class Anchor {
   readonly coord: LatLon;
   readonly sigma: number;
-  readonly sat: boolean;
+  readonly from: AnchorSource;
   distanceM: number;
   /** The car may have driven on unseen, so the place says little by now. */
   blind = false;
 
   constructor(
-    { coord: { lat, lon }, sigma, sat, distanceM = 0 }: AnchorPlace,
+    { coord: { lat, lon }, sigma, from, distanceM = 0 }: AnchorPlace,
     /** When it was set, or the last time after that the car's speed was known; null before any input. */
     private speedKnownUs: number | null,
   ) {
     this.coord = { lat, lon };
     this.sigma = sigma;
-    this.sat = sat;
+    this.from = from;
     this.distanceM = distanceM;
   }
 

@@ -49,7 +49,12 @@ export function startFromPose(s: NavState, pose: NavPose): boolean {
   if (s.filter) return false;
   const frame = s.frame ?? new LocalFrame(pose);
   const [e, n] = frame.toEnu(pose);
-  if (s.anchor?.sat && isBeyond(s, s.anchor, frame, { e, n, sigma: pose.posSigmaM })) return false;
+  if (
+    s.anchor &&
+    s.anchor.from !== 'network' &&
+    isBeyond(s, s.anchor, frame, { e, n, sigma: pose.posSigmaM })
+  )
+    return false;
 
   adoptFrame(s, frame);
   const { posSigmaM: posSigma, headingSigmaRad: psiSigma, speedMps, offRoad } = pose;
@@ -74,7 +79,7 @@ function isBeyond(
 export function setPosition(s: NavState, position: DriverPosition): void {
   const { posSigmaM: posSigma, headingRad: psi, headingSigmaRad: psiSigma } = position;
   s.driverSaidAtM = s.stats.obdDistanceM;
-  fallBackTo(s, new Anchor({ coord: position, sigma: posSigma, sat: true }, s.lastTUs));
+  fallBackTo(s, new Anchor({ coord: position, sigma: posSigma, from: 'driver' }, s.lastTUs));
   s.copies.clear();
   judgeFrom(s, position, posSigma);
   s.map.lostHeading.found();
@@ -107,7 +112,10 @@ export function answerPose(s: NavState, here: boolean): boolean {
 
 /** Gives the filter up and begins again from a fix. */
 export function resetTo(s: NavState, fix: NavFix, sigma: number): void {
-  fallBackTo(s, new Anchor({ coord: fix, sigma, sat: isSatelliteFix(fix) }, s.lastTUs));
+  fallBackTo(
+    s,
+    new Anchor({ coord: fix, sigma, from: isSatelliteFix(fix) ? 'satellites' : 'network' }, s.lastTUs),
+  );
   clearDoubt(s);
   s.stats.resets += 1;
   stopMapMatch(s);

@@ -130,7 +130,7 @@ function updateAnchor(s: NavState, located: LocatedFix): FixOutcome {
     isElsewhere ||
     SQRT_68 * sigma < SQRT_68 * anchor.sigma + anchor.distanceM
   ) {
-    anchorAt(s, new Anchor({ coord: fix, sigma, sat }, s.lastTUs));
+    anchorAt(s, new Anchor({ coord: fix, sigma, from: sat ? 'satellites' : 'network' }, s.lastTUs));
   }
   const then = s.track.at(located.atUs);
   const course = usableCourse(s, located);

@@ -84,10 +84,11 @@ function forgetTracking(s: NavState): void {
 /** Where the car may be, as seen from the anchor. */
 function anchorCircle(s: NavState, anchor: Anchor): { e: number; n: number; radiusM: number } {
   const [e, n] = s.frame!.toEnu(anchor.coord);
-  const { sigma, sat, distanceM } = anchor;
+  const { sigma, from, distanceM } = anchor;
   const sigmas = s.map.roads.matcher!.config.initSigmas;
   // A coarse fix states a radius rather than a sigma, so three of them would cover half a town.
-  const radiusM = sat ? sigmas * sigma : Math.max(sigma, sigmas * Math.min(sigma, COARSE_ANCHOR_SIGMA_M));
+  const radiusM =
+    from === 'network' ? Math.max(sigma, sigmas * Math.min(sigma, COARSE_ANCHOR_SIGMA_M)) : sigmas * sigma;
   return { e, n, radiusM: radiusM + distanceM };
 }
 
@@ -192,7 +193,7 @@ function noteLostHeading(s: NavState): void {
 function searchFromLostHeading(s: NavState): boolean {
   const place = s.map.lostHeading.takeSearch(s.stats.obdDistanceM);
   if (!place) return false;
-  fallBackTo(s, new Anchor({ ...place, sat: true }, s.lastTUs));
+  fallBackTo(s, new Anchor({ ...place, from: 'reckoning' }, s.lastTUs));
   stopMapMatch(s);
   startMapMatchAtAnchor(s);
   return true;
