@@ -22,6 +22,7 @@ export function snapshotOf(nav: Navigator, tUs: number, withParticles: boolean):
     gnssLagS: nav.gnssLagS,
     gnssLagEstimate: nav.gnssLagEstimate,
     gyroRest: nav.gyroRest,
+    believed: nav.believed,
     stats: { ...nav.stats },
     initialization: nav.initialization,
     parkedPose: nav.parkedPose,
