@@ -3,7 +3,8 @@ import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import type { StoredPose } from '../calibrationStore';
-import { carryDrivePose, perhapsDriven, widened } from './carriedPose';
+import { carryDrivePose, drivenUnheard, perhapsDriven, widened } from './carriedPose';
+import { feltDrivenS } from './lastNews';
 import { carAnswers, carOf, isPhoneInCar, type PositionState } from './state';
 
 /** A car that has been silent for longer says nothing about where the navigator stands. */
@@ -20,7 +21,8 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   const lateNote = late ? ', VIN known late' : '';
   if (!isDrivePose) {
     const words = `parked pose, ${Math.round(ageS / 60)} min old${lateNote}`;
-    startFrom(s, widened(perhapsDriven(pose, ageS)), words);
+    const waited = perhapsDriven(pose, ageS);
+    startFrom(s, drivenUnheard(widened(waited ?? pose), unheardS(s)), words, waited === null);
     return;
   }
   const carried = carryDrivePose(pose, ageS);
@@ -36,7 +38,13 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   startFrom(s, { ...pose, ...carried }, words);
 }
 
-function startFrom(s: PositionState, pose: StoredPose, words: string): void {
+/** For how long the phone has felt a drive since the app was opened, of a car that has yet to tell its own. */
+export function unheardS({ capture, arrived, motion, deps }: PositionState): number {
+  if (!capture || arrived.known.tUs > capture.tUs) return 0;
+  return feltDrivenS(capture.felt, motion.until(deps.nowUs()));
+}
+
+export function startFrom(s: PositionState, pose: StoredPose, words: string, wasParked = false): void {
   const { run, host, deps } = s;
   const { lat, lon, headingRad, posSigmaM, headingSigmaRad, offRoad, speedMps } = pose;
   run.pose.isAwaited = true;
@@ -46,7 +54,7 @@ function startFrom(s: PositionState, pose: StoredPose, words: string): void {
   host.startFromPose(start, taken => {
     run.pose.isAwaited = false;
     if (!taken || s.run !== run) return;
-    run.pose.started(pose);
+    run.pose.started(pose, wasParked);
     deps.note(`nav mode dr (${words})`);
   });
 }
@@ -91,10 +99,12 @@ export function leaveParkedPose(s: PositionState): void {
 export function saveParkedPose(s: PositionState): void {
   const { run, deps, notes, stored, host, arrived } = s;
   const { nav } = host;
-  const pose = nav && !nav.restsOnStoredPose ? nav.parkedPose : null;
+  const { isKept, apartM } = run.pose;
+  // As long as the car may stand in two places, the one that was stored is as good.
+  const isNews = nav !== null && !nav.restsOnStoredPose && (apartM === 0 || !stored.isParked);
+  const pose = isNews && nav.parkedPose ? inDoubt(nav.parkedPose, apartM) : null;
   // The navigator knows the place where the car last stood; a car that drove on in silence has left it.
   if (!pose || run.car === null || arrived.droveOnUs > arrived.speedUs) return;
-  const { isKept } = run.pose;
   if (!isKept && deps.nowUs() - arrived.speedUs < SAVE_PARKED_WITHIN_US) {
     const isWaiting = arrived.engine === 'engine-running';
     const heardAt = deps.nowMs() - (deps.nowUs() - arrived.speedUs) / 1000;
@@ -116,13 +126,22 @@ export function saveParkedPose(s: PositionState): void {
 export function saveDrivePose(s: PositionState): boolean {
   const { run, deps, stored } = s;
   const { nav } = s.host;
-  const pose = nav?.drivePose;
+  const pose = nav?.drivePose && inDoubt(nav.drivePose, run.pose.apartM);
   if (!nav || !pose || run.car === null) return false;
   // Exactly as old as the estimate, since the car is carried on from it by its age.
   const ageUs = Math.max(0, deps.nowUs() - (nav.estimate()?.tUs ?? deps.nowUs()));
   storePose(s, run.car, pose, deps.nowMs() - ageUs / 1000);
   stored.isParked = false;
   return true;
+}
+
+/** Farther apart two places tell nothing of where the car is. */
+const MOST_APART_M = 1000;
+
+/** A car that may be in two places is stored with the way between them as its error. */
+function inDoubt(pose: NavPose, apartM: number): NavPose | null {
+  if (apartM > MOST_APART_M) return null;
+  return apartM > pose.posSigmaM ? { ...pose, posSigmaM: apartM } : pose;
 }
 
 /** The driver says where the silent car stands. */
