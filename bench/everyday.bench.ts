@@ -50,7 +50,7 @@ function faultsOf(now: Second, before?: Second): string[] {
 function showDay(seconds: readonly Second[]): void {
   table(
     `What happens on day ${DAY}`,
-    randomDay(DAY).happenings.map(({ what, fromS, toS, ...more }) => {
+    randomDay({ seed: DAY }).happenings.map(({ what, fromS, toS, ...more }) => {
       const [name, value] = Object.entries(more)[0] ?? [];
       return {
         what,
