@@ -1,19 +1,21 @@
 /**
- * Random days of a driver with an adapter, on which satellites are jammed but never lie: on how many of them the dot misleads.
- * `DAY=31 npm run bench everyday` shows that day second by second; SEED and DRIVES choose others.
+ * On how many random days the dot misleads: where satellites are jammed but never lie, and where they lie for some minutes.
+ * `DAY=31 WITH=lies npm run bench everyday` shows that day second by second; SEED and DRIVES choose others.
  */
 import { join } from 'node:path';
 import { chosenSeeds } from './chosenDrives';
 import type { Second } from './everydayDrive';
 import { inParallel } from './parallel';
-import { randomDay } from './randomDay';
+import { type DayChoice, randomDay } from './randomDay';
 import { table } from './table';
 
 const DAYS = 40;
 const DAY = Number(process.env.DAY);
 
+type Faults = Record<string, (now: Second, before?: Second) => boolean>;
+
 /** Satellites may take some seconds to be believed. */
-const FAULTS: Record<string, (now: Second, before?: Second) => boolean> = {
+const HONEST_FAULTS: Faults = {
   'claims too much': ({ dot }) => dot !== null && dot.errorM > Math.max(30, 3 * dot.accuracyM),
   'jumps away from the car': ({ atS, dot }, before) =>
     !!dot && !!before?.dot && before.atS === atS - 1 && dot.errorM > before.dot.errorM + 40,
@@ -22,43 +24,73 @@ const FAULTS: Record<string, (now: Second, before?: Second) => boolean> = {
   'asks needlessly': ({ clearS, dot }) => clearS > 15 && dot?.poseQuestion !== undefined,
 };
 
+/** The dot may be off by as much as the car drove untold. */
+const LIE_FAULTS: Faults = {
+  'is at a false place, claiming to be right': ({ dot, untoldM = 0 }) =>
+    dot !== null && dot.errorM > untoldM + Math.max(30, 3 * dot.accuracyM),
+  'is missing though the place can be known': ({ dot, untoldM }) =>
+    dot === null && untoldM !== undefined && untoldM < 20,
+  'refuses true fixes after the lie': ({ clearS, dot }) => clearS > 15 && dot?.trust === 'UNTRUSTED',
+};
+
+/** It takes a moment to see through a lie: so many seconds of a fault don't count. */
+const LIE_SEEN_S = 10;
+
+interface Days extends Omit<DayChoice, 'seed'> {
+  title: string;
+}
+
+/** Such names in the setting WITH choose among them. */
+const TABLES: Record<string, Days> = {
+  truth: { title: 'Everyday drives with an adapter' },
+  lies: {
+    title: 'The same days when satellites lie for some minutes',
+    satellitesLie: true,
+    withAdapter: true,
+  },
+  alone: { title: 'The same without an adapter', satellitesLie: true, withAdapter: false },
+};
+
 export default async function everyday(): Promise<void> {
-  const seeds = DAY ? [DAY] : chosenSeeds(DAYS);
-  const days = await inParallel<{ seed: number }, Second[]>(
-    join(import.meta.dirname, 'everydayDrive.ts'),
-    seeds.map(seed => ({ seed })),
-  );
-  if (DAY) showDay(days[0]);
-  const found = days.map(seconds => seconds.map((now, i) => faultsOf(now, seconds[i - 1])));
-  const bad = found.filter(day => day.some(faults => faults.length > 0));
-  table(
-    `Everyday drives with an adapter: ${bad.length} of ${days.length} days with a fault`,
-    Object.keys(FAULTS).map(fault => {
-      const first = found.flatMap((day, i) => {
-        const at = day.findIndex(faults => faults.includes(fault));
-        return at < 0 ? [] : [`${seeds[i]} (${days[i][at].atS} s)`];
-      });
-      return { 'the dot': fault, days: first.length, 'which, and since when': first.join(', ') };
+  for (const name of process.env.WITH?.split(',') ?? Object.keys(TABLES)) await drive(TABLES[name]);
+}
+
+async function drive({ title, ...day }: Days): Promise<void> {
+  const [faults, mostS] = day.satellitesLie ? [LIE_FAULTS, LIE_SEEN_S] : [HONEST_FAULTS, 0];
+  const choices = (DAY ? [DAY] : chosenSeeds(DAYS)).map((seed): DayChoice => ({ seed, ...day }));
+  const days = await inParallel<DayChoice, Second[]>(join(import.meta.dirname, 'everydayDrive.ts'), choices);
+  if (DAY) showDay(choices[0], days[0], faults);
+  const rows = Object.keys(faults).map(fault =>
+    days.flatMap((seconds, i) => {
+      const wrong = seconds.filter((now, k) => faults[fault](now, seconds[k - 1]));
+      return wrong.length > mostS
+        ? [{ seed: choices[i].seed, sinceS: wrong[0].atS, forS: wrong.length }]
+        : [];
     }),
+  );
+  const bad = new Set(rows.flat().map(({ seed }) => seed));
+  table(
+    `${title}: ${bad.size} of ${days.length} days with a fault${mostS ? ` of over ${mostS} s` : ''}`,
+    rows.map((found, i) => ({
+      'the dot': Object.keys(faults)[i],
+      days: found.length,
+      'in all': `${found.reduce((sum, { forS }) => sum + forS, 0)} s`,
+      'which, and since when': found.map(({ seed, sinceS }) => `${seed} (${sinceS} s)`).join(', '),
+    })),
   );
 }
 
-function faultsOf(now: Second, before?: Second): string[] {
-  return Object.keys(FAULTS).filter(fault => FAULTS[fault](now, before));
-}
-
-function showDay(seconds: readonly Second[]): void {
+function showDay(choice: DayChoice, seconds: readonly Second[], faults: Faults): void {
   table(
-    `What happens on day ${DAY}`,
-    randomDay({ seed: DAY }).happenings.map(({ what, fromS, toS, ...more }) => {
-      const [name, value] = Object.entries(more)[0] ?? [];
-      return {
-        what,
-        from: `${fromS.toFixed()} s`,
-        to: `${toS.toFixed()} s`,
-        how: value === undefined ? '' : `${name} ${value.toFixed(1)}`,
-      };
-    }),
+    `What happens on day ${choice.seed}`,
+    randomDay(choice).happenings.map(({ what, fromS, toS, ...more }) => ({
+      what,
+      from: `${fromS.toFixed()} s`,
+      to: `${toS.toFixed()} s`,
+      how: Object.entries(more)
+        .map(([name, value]) => `${name} ${value?.toFixed(1) ?? '–'}`)
+        .join(', '),
+    })),
   );
   table(
     'What the driver sees',
@@ -71,7 +103,12 @@ function showDay(seconds: readonly Second[]): void {
       satellites: now.dot?.trust ?? '–',
       'clear for': `${now.clearS} s`,
       adapter: now.adapter,
-      notes: [...faultsOf(now, seconds[i - 1]).map(fault => `IT ${fault.toUpperCase()}`), ...now.notes]
+      notes: [
+        ...Object.keys(faults)
+          .filter(fault => faults[fault](now, seconds[i - 1]))
+          .map(fault => `IT ${fault.toUpperCase()}`),
+        ...now.notes,
+      ]
         .join('; ')
         .slice(0, 160),
     })),

@@ -14,6 +14,8 @@ export interface Second {
   atS: number;
   /** For so long the app has heard true satellites. */
   clearS: number;
+  /** Driven since then while the app was not in front or the adapter silent; unknown if it never heard any. */
+  untoldM?: number;
   /** It is right where the car is, and also where the phone is. */
   dot: (ShownPosition & { errorM: number }) | null;
   kph: number;
@@ -25,6 +27,7 @@ const SLICE_S = 0.1;
 const BLUETOOTH_M = 25;
 const NETWORK_FIX_EVERY_S = 5;
 const ANSWERED_AFTER_S = 8;
+const BELIEVED_AFTER_S = 5;
 
 answerTasks(async (choice: DayChoice): Promise<Second[]> => {
   const day = randomDay(choice);
@@ -127,6 +130,7 @@ function locate(rig: CarRig, { atS, isLiedTo, jam, phone, isCarried, isWalking, 
 class Driver {
   readonly seconds: Second[] = [];
   private clearS = 0;
+  private untoldM?: number;
   private askedS = 0;
   private wantsToPlace = false;
 
@@ -141,14 +145,19 @@ class Driver {
     const { car, phone } = now;
     if (now.clock) rig.setClockBack(now.clock.hours);
     this.clearS = app.isSeen && !now.jam && !now.isLiedTo ? this.clearS + 1 : 0;
+    const adapter = app.link?.link.getSnapshot().link;
+    const isTold = app.isSeen && adapter === 'polling';
+    if (this.clearS > BELIEVED_AFTER_S) this.untoldM = 0;
+    else if (this.untoldM !== undefined && !isTold) this.untoldM += Math.abs(car.speedMps);
     if (!app.isSeen) return;
     const dot = rig.service.getSnapshot();
     this.seconds.push({
       atS: now.atS,
       clearS: this.clearS,
+      untoldM: this.untoldM,
       dot: dot && { ...dot, errorM: Math.min(haversineM(dot, car), haversineM(dot, phone)) },
       kph: 3.6 * car.speedMps,
-      adapter: app.link!.link.getSnapshot().link,
+      adapter: adapter!,
       notes: [...app.link!.told(), ...rig.told()],
     });
 
