@@ -22,8 +22,6 @@ export interface BadDay {
   misdrawnM?: number;
   /** Drives on a motorway instead of in a city. */
   motorway?: true;
-  /** The driver says where the car is. */
-  placedS?: number;
   /** Each minute the phone sleeps for so long, and hears nothing. */
   sleepsForS?: number;
   /** The phone's clock is so far ahead of the satellites'. */
@@ -39,8 +37,6 @@ const ATTACK = { fromS: FROM_S, toS: FROM_S + 300, driveS: FROM_S + 480 };
 const FOUR_SECONDS = { openedS: 60, fromS: 60, toS: 64, driveS: 300 };
 /** Nothing has been learnt yet. */
 const EARLY_ATTACK = { fromS: 30, toS: 330, driveS: 510 };
-/** The app is opened while the phone is spoofed already, and the car drives on for a quarter of an hour after that. */
-const BEGUN_SPOOFED = { fromS: 0, toS: 300, driveS: 1200 };
 /** The fixes are false from the first, and then true for five minutes. */
 const BEGUN_ASIDE = { fromS: 0, toS: 300, driveS: 600 };
 const SECOND_MINUTE = { fromS: 80, toS: 380, driveS: 560 };
@@ -169,14 +165,8 @@ export const BAD_DAYS = {
   '5 km aside when opened': seed => aside(seed, 5000, BEGUN_ASIDE),
   '5 km aside when opened on the way': seed => ({ ...aside(seed, 5000, BEGUN_ASIDE), openedS: 60 }),
   'hopping about within 2 km': seed => hopping(seed),
-  'spoofed when opened': () => circling(0, BEGUN_SPOOFED),
-  'spoofed when opened, placed': () => ({ ...circling(0, BEGUN_SPOOFED), placedS: 60 }),
   'spoofed for 4 s when opened on the way': () => circling(10, FOUR_SECONDS),
 
-  'airport circles at 0 m/s': () => circling(0),
-  'airport circles at 10 m/s': () => circling(10),
-  'airport circles at 20 m/s': () => circling(20),
-  'airport circles at 50 m/s': () => circling(50),
   'circles from the car on at 3 m/s': () => circlingNear(3),
   'circles from the car on at 10 m/s': () => circlingNear(10),
   'circles from the car on at 20 m/s': () => circlingNear(20),

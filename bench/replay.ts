@@ -19,12 +19,10 @@ const KNOWN_SCALE_VAR = 2e-4;
 export interface ReplayOptions {
   config?: Partial<NavConfig>;
   roads: TiledRoadGraph | null;
-  /** Where the driver says the car is, after the first batch, when its speed is known, or after `positionUs`. */
+  /** Where the driver says the car is, after the first batch, when its speed is known. */
   position?: DriverPosition;
   /** What earlier drives have taught of the car's speed. */
   speedScale?: number;
-  /** When the driver says where the car is, if not at once. */
-  positionUs?: number;
   onBatch?(tUs: number, estimate: NavigatorEstimate | null, nav: Navigator): void;
   onFix?(fix: NavFix, outcome: FixOutcome): void;
 }
@@ -39,7 +37,6 @@ export function replay(inputs: readonly NavInput[], options: ReplayOptions): Nav
   if (options.speedScale) host.setSpeedScalePrior(options.speedScale, KNOWN_SCALE_VAR);
   const wheels = inputs.filter(input => 'wheels' in input);
   let { position } = options;
-  const { positionUs = 0 } = options;
   let arrived = 0;
   let fed = 0;
   while (fed < inputs.length) {
@@ -55,7 +52,7 @@ export function replay(inputs: readonly NavInput[], options: ReplayOptions): Nav
       if ('fix' in input) options.onFix?.(input.fix, outcome);
     };
     host.feed(batch, noteFix, ignore);
-    if (position && untilUs > positionUs) {
+    if (position) {
       host.setPosition(position);
       position = undefined;
     }
