@@ -6,6 +6,8 @@ import { RATE_HZ, type TrueMotion } from './motion';
 /** What happens to the signals, from and to in seconds since the drive began. */
 export type Interference = { fromS: number; toS: number } & (
   | { kind: 'jammed' }
+  /** Under a bridge the receiver hears nothing, and guesses that it goes on as before. */
+  | { kind: 'guessed' }
   /**
    * Every receiver around believes to stand at one far place, or to circle there. Without a place the circles begin where the
    * car is.
@@ -103,6 +105,7 @@ function disturbed(
   { motion, atS }: { motion: TrueMotion; atS: number },
 ): Seen {
   if (acting?.kind === 'spoofed') return circling(acting, motion, atS);
+  if (acting?.kind === 'guessed') return goingOn(motionAt(motion, acting.fromS), atS - acting.fromS);
   if (acting?.kind === 'replayed') return motionAt(motion, atS - acting.lateS);
   if (acting?.kind === 'reflected') return { ...seen, ...awayFrom(seen, acting.headingRad, acting.awayM) };
   if (acting?.kind !== 'dragged') return seen;
@@ -115,6 +118,10 @@ function disturbed(
     velocityE: seen.velocityE + slipMps * Math.sin(headingRad),
     velocityN: seen.velocityN + slipMps * Math.cos(headingRad),
   };
+}
+
+function goingOn({ e, n, velocityE, velocityN }: Seen, forS: number): Seen {
+  return { e: e + forS * velocityE, n: n + forS * velocityN, velocityE, velocityN };
 }
 
 function circling(
