@@ -144,6 +144,7 @@ const GUIDANCE: GuidanceStep = {
   passedStops: [],
   nextIndex: 1,
   toNextM: 600,
+  isTakingNext: false,
   thenIndex: null,
   passedIndex: 0,
   progressAt: HERE,

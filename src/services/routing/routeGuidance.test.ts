@@ -185,7 +185,8 @@ describe('route guidance', () => {
     const west = { speedMps: 10, headingRad: EAST + Math.PI };
     expect([0, -10, -20, -30].map(e => at(e, 0, west).state)).toEqual(['on', 'on', 'on', 'on']);
     expect(at(-30, 0, west)).toMatchObject({ nextIndex: 1, alongM: 0 });
-    expect(at(-60, 0, west).state).toBe('leaving');
+    expect(at(-60, 0, west)).toMatchObject({ state: 'leaving', isTakingNext: false });
+    expect(at(1, 0, { speedMps: 2, headingRad: EAST })).toMatchObject({ nextIndex: 1, isTakingNext: true });
     expect(at(40, 0, { speedMps: 10, headingRad: EAST })).toMatchObject({ state: 'on', nextIndex: 2 });
   });
 

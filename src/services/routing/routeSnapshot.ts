@@ -50,6 +50,8 @@ export interface GuidanceStep {
   /** Index in the maneuvers. */
   nextIndex: number;
   toNextM: number;
+  /** The car takes the next maneuver already, or has just taken it. */
+  isTakingNext: boolean;
   /** The maneuver that follows so soon that both are told at once. */
   thenIndex: number | null;
   /** The last point of the route line at or behind the car. */

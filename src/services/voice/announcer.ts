@@ -45,7 +45,7 @@ export interface AnnouncerInput {
   /** Keys of the stop where the car stands and of the one just passed by. */
   atStop: string | null;
   passedStop: string | null;
-  /** The car stands at a stop, or has long stood elsewhere: the way on is told when it sets out. */
+  /** The car stands at a stop: the way on is told when it sets out. */
   isHeld?: boolean;
 }
 
@@ -153,7 +153,7 @@ export class Announcer {
   }
 
   /** After a long wait nobody knows what was said before it. */
-  private forget(): void {
+  forget(): void {
     for (const said of Object.values(this.said)) said.clear();
     this.lastAloneIndex = null;
   }

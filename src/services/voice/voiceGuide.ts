@@ -94,6 +94,7 @@ export class VoiceGuide {
     if (status !== 'active' || !guidance || !maneuvers) return [];
     const { announcer, silence, wait } = this.current;
     const heldAt = atStop?.isLeaving ? undefined : atStop;
+    if (wait.isOver(guidance, speedMps) && !guidance.isTakingNext) announcer.forget();
     const due = announcer.update({
       planId,
       planReason,
@@ -103,7 +104,7 @@ export class VoiceGuide {
       speedMps,
       atStop: heldAt?.stop.key ?? null,
       passedStop: passedStop?.stop.key ?? null,
-      isHeld: haltOf(route) !== undefined || wait.isOn(guidance, speedMps),
+      isHeld: haltOf(route) !== undefined,
     });
     if (due.length > 0) wait.hear(guidance);
     const isLed = guidance.state !== 'unsure' || heldAt !== undefined || ownWay === true;
@@ -132,13 +133,14 @@ class LongWait {
     this.heard = { atMs: this.clock(), alongM };
   }
 
-  isOn({ alongM }: GuidanceStep, speedMps = this.lastMps): boolean {
+  /** True once, as the car sets out. */
+  isOver({ alongM }: GuidanceStep, speedMps = this.lastMps): boolean {
     this.lastMps = speedMps;
     const { heard } = this;
-    if (!heard) return false;
-    const hasSetOut = speedMps >= SETS_OUT_MPS || Math.abs(alongM - heard.alongM) > SET_OUT_M;
-    if (hasSetOut) this.heard = null;
-    return !hasSetOut && this.clock() - heard.atMs >= FORGOTTEN_MS;
+    const hasSetOut = heard && (speedMps >= SETS_OUT_MPS || Math.abs(alongM - heard.alongM) > SET_OUT_M);
+    if (!hasSetOut) return false;
+    this.heard = null;
+    return this.clock() - heard.atMs >= FORGOTTEN_MS;
   }
 }
 

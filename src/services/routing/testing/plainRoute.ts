@@ -35,6 +35,7 @@ export function plainGuidance({
     passedStops: [],
     nextIndex: 0,
     toNextM: 0,
+    isTakingNext: false,
     thenIndex: null,
     passedIndex: 0,
     ...more,
