@@ -294,6 +294,13 @@ test('an adapter is moved to a car with longer ids at the same bit rate, and bac
     expect(link.getSnapshot().vehicle).toMatchObject({ protocol: String(moved.carProtocol) });
   }
   expect(told()).toContain('protocol-search: protocol 7 failed; 6 answered');
+
+  adapter.setVehicle({ ignition: false });
+  adapter.dropLink();
+  await reach('standby');
+  adapter.log.length = 0;
+  await time.run(3_600_000);
+  expect(adapter.log.filter(command => command.startsWith('ATSP')).length).toBeLessThanOrEqual(20);
 });
 
 test('a link lost in standby is restored at once, by one connection', async () => {

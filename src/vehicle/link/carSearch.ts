@@ -7,7 +7,7 @@ import type { LinkRun } from './line';
 import type { LinkMemory } from './memory';
 import { hangs, isSilent, reopen, type SilentAdapterDeps } from './silentAdapter';
 
-/** Every fourth look on the wrong bus tries others: adapters keep the protocol in a memory that wears out. */
+/** On the wrong bus every fourth look searches all protocols. */
 const LOOKS_PER_SEARCH = 4;
 /** CAN with ids of 11 and 29 bits, at 500 and at 250 kbit/s. */
 const WITH_OTHER_IDS = new Map([
@@ -27,7 +27,7 @@ export class CarSearch {
   private readonly protocol: number;
   /** Looks in a row that met another bus. */
   private misses = 0;
-  /** Looks in a row that the bus took, and no car answered. */
+  /** Looks that the bus took, and no car answered. */
   private unanswered = 0;
   private wasSilent = false;
   private hasSearched = false;
@@ -57,10 +57,12 @@ export class CarSearch {
     this.misses = wrongBus(answer.status) ? this.misses + 1 : 0;
     this.wasSilent = isSilent(answer);
     if (this.wasSilent && (await hangs(send))) await reopen(deps, run, 'no answer to the probe and ATI');
-    this.unanswered = answer.status === 'no-data' ? this.unanswered + 1 : 0;
-    if (this.unanswered === 0 || run.isBorrowed) return carAnswered(answer);
+    if (answer.status !== 'no-data' || run.isBorrowed) return carAnswered(answer);
     await hearAgain(send, run.pinnedEcu);
-    return run.initSeq === 0 && this.unanswered % LOOKS_PER_SEARCH === 1 && this.askWithOtherIds();
+    this.unanswered++;
+    // Ever more rarely: adapters keep the protocol in a memory that wears out, and most cars are only parked.
+    const isDue = Number.isInteger(Math.log2(this.unanswered));
+    return run.initSeq === 0 && isDue && this.askWithOtherIds();
   }
 
   /** The adapter may have come from a car with other ids at the same bit rate: this one hears it, and says nothing. */
