@@ -75,6 +75,17 @@ it('takes a new build only whole, and runs it after the next reload', async () =
   });
   expect(state).toEqual({ pending: true, downloaded: { updateId: expect.any(String), message: 'Second' } });
   expect(state.downloaded?.updateId).not.toBe(before);
+  // As pages of earlier builds ask, which compare the answer with what they know.
+  const toldEarlier = await page.evaluate(async () => {
+    const { waiting } = (await navigator.serviceWorker.getRegistration())!;
+    const { port1, port2 } = new MessageChannel();
+    const answer = new Promise<MessageEvent>(resolve => {
+      port1.onmessage = resolve;
+    });
+    waiting!.postMessage('build', [port2]);
+    return (await answer).data;
+  });
+  expect(toldEarlier).toMatchObject(state.downloaded!);
 
   await crash(page);
   await page.getByRole('button', { name: 'Reload' }).click();
