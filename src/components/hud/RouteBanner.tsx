@@ -33,7 +33,8 @@ export function RouteBanner({ route, onStop, muted, onToggleVoice, offPhone }: R
   const content = bannerContent(route, Date.now(), { t, language });
   const { next, title, line, isWarning } = content;
   // A warning is read at full speed: it takes more lines rather than smaller letters.
-  const lines = content.tone === 'warn' ? 4 : 2;
+  const isWarnTitle = content.tone === 'warn';
+  const lines = isWarnTitle ? 4 : 2;
   const isActive = route.status === 'active';
   const isFindingOthers = isActive && !route.replanning && route.findingAlternatives;
   return (
@@ -41,21 +42,23 @@ export function RouteBanner({ route, onStop, muted, onToggleVoice, offPhone }: R
       <GlassFill radius={Radius.rL} />
       <Disc tone={content.tone} icon={content.icon} isPlanning={route.status === 'planning'} />
       <View style={styles.column}>
-        <View style={styles.top}>
+        <View style={[styles.top, isWarnTitle && styles.wraps]}>
           {next ? (
             <T w="semibold" size={24} style={styles.distance} fit>
               {next.distance}
             </T>
           ) : (
-            <T w="semibold" size={17} fit={lines}>
+            <T w="semibold" size={17} style={isWarnTitle && styles.warnTitle} fit={lines}>
               {title}
             </T>
           )}
-          {isActive && onToggleVoice ? (
-            <VoiceButton muted={muted} offPhone={offPhone} onToggle={onToggleVoice} />
-          ) : null}
-          <View style={styles.spacer} />
-          <RoundButton icon="close" color={palette.text2} label={t('stopGuidance')} onPress={onStop} />
+          <View style={styles.buttons}>
+            {isActive && onToggleVoice ? (
+              <VoiceButton muted={muted} offPhone={offPhone} onToggle={onToggleVoice} />
+            ) : null}
+            <View style={styles.spacer} />
+            <RoundButton icon="close" color={palette.text2} label={t('stopGuidance')} onPress={onStop} />
+          </View>
         </View>
         {next ? (
           <T w="semibold" size={15} fit={2}>
@@ -190,7 +193,11 @@ const styles = StyleSheet.create({
   disc: { ...centred, width: DISC, height: DISC, borderRadius: DISC / 2 },
   column: { flex: 1, gap: 2 },
   top: { flexDirection: 'row', alignItems: 'center', gap: 10 },
+  // On small phones the buttons go above the words, which would be cut off beside them.
+  wraps: { flexWrap: 'wrap-reverse' },
+  warnTitle: { flexBasis: 130, flexGrow: 9 },
   distance: { fontVariant: ['tabular-nums'], letterSpacing: -0.4 },
+  buttons: { flexDirection: 'row', flexGrow: 1, gap: 10 },
   spacer: { flexGrow: 1, minWidth: 4 },
   follows: { flexDirection: 'row', alignItems: 'center', gap: 5 },
   button: { ...centred, width: 38, height: 38, borderRadius: Radius.pill },
