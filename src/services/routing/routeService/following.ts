@@ -197,7 +197,7 @@ export function follow(s: RouteState): void {
   if (s.ended) return;
   s.heardUs = s.deps.nowUs();
   const position = s.deps.position.getSnapshot();
-  s.origin.moved(position);
+  s.origin.moved(position, s.pace.hasFollowed);
   if (!position) return;
   const before = s.route;
   s.planning?.drove?.(position);
