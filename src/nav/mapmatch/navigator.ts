@@ -3,8 +3,8 @@ import type { EkfParams } from './ekf';
 import type { GnssLagEstimate } from './gnssLag';
 import type { ImuSample } from './imu';
 import type { EngineState, NavFix, NavSpeed } from './inputs';
-import type { TrustState } from './integrity/judge';
-import { type Believed, lastBelieved, setSpeedScalePrior } from './navigator/carPlace';
+import type { Past, TrustState } from './integrity/judge';
+import { setSpeedScalePrior } from './navigator/carPlace';
 import { estimate, mapMatchParticles } from './navigator/estimate';
 import { answerPose, setPosition, startFromPose } from './navigator/filterStarts';
 import { onFix } from './navigator/fixes';
@@ -126,9 +126,9 @@ export class Navigator {
     return this.s.gyroRest.known;
   }
 
-  /** Where satellites were believed last, for a navigator that begins now. */
-  get believed(): Believed | null {
-    return lastBelieved(this.s);
+  /** For a navigator that begins now. */
+  get past(): Past {
+    return this.s.integrity.past;
   }
 
   get stats(): Readonly<NavigatorStats> {

@@ -54,11 +54,8 @@ export class CarriedCar {
 
   /** The phone has felt the standing car drive since it last lay still. */
   feelsDrive(felt?: Felt): boolean {
-    return (
-      felt !== undefined &&
-      this.stirred !== null &&
-      shakenS(felt) - this.stirred.shakenS >= this.config.towedS
-    );
+    if (!felt || !this.stirred) return false;
+    return shakenS(felt) - this.stirred.shakenS >= this.config.towedS;
   }
 
   isCarriedTo(fix: SeenFix, felt?: Felt): Carried | null {

@@ -46,16 +46,15 @@ export function outOfReach(from: SeenFix, to: SeenFix, config: IntegrityConfig):
   return haversineM(from, to) > reachM(from, to, config);
 }
 
-const FASTEST_MPS = 40;
-const FARTHEST_M = 30_000;
-
-/** How far a car is driven at most while nobody follows it. Fixes that have it farther away lie as a rule. */
-export function farthestUnseenM(forS: number): number {
-  return Math.min(FASTEST_MPS * forS, FARTHEST_M);
-}
+/** How far a fast car is driven at most while nobody follows it. Fixes that have it farther away lie as a rule. */
+export const farthestUnseenM = (forS: number): number => Math.min(40 * forS, 30_000);
 
 /** Whether nothing on wheels or water can have come from one fix to the other. */
-export function leapt(from: SeenFix, to: SeenFix, { maxSpeedMps, reachMarginM }: IntegrityConfig): boolean {
+export function leapt(
+  from: KnownPlace,
+  to: KnownPlace,
+  { maxSpeedMps, reachMarginM }: IntegrityConfig,
+): boolean {
   return haversineM(from, to) > (maxSpeedMps * Math.max(0, to.tUs - from.tUs)) / 1_000_000 + reachMarginM;
 }
 

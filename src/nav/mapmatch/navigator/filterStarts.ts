@@ -49,12 +49,8 @@ export function startFromPose(s: NavState, pose: NavPose): boolean {
   if (s.filter) return false;
   const frame = s.frame ?? new LocalFrame(pose);
   const [e, n] = frame.toEnu(pose);
-  if (
-    s.anchor &&
-    s.anchor.from !== 'network' &&
-    isBeyond(s, s.anchor, frame, { e, n, sigma: pose.posSigmaM })
-  )
-    return false;
+  const known = s.anchor?.from === 'network' ? null : s.anchor;
+  if (known && isBeyond(s, known, frame, { e, n, sigma: pose.posSigmaM })) return false;
 
   adoptFrame(s, frame);
   const { posSigmaM: posSigma, headingSigmaRad: psiSigma, speedMps, offRoad } = pose;
@@ -112,10 +108,8 @@ export function answerPose(s: NavState, here: boolean): boolean {
 
 /** Gives the filter up and begins again from a fix. */
 export function resetTo(s: NavState, fix: NavFix, sigma: number): void {
-  fallBackTo(
-    s,
-    new Anchor({ coord: fix, sigma, from: isSatelliteFix(fix) ? 'satellites' : 'network' }, s.lastTUs),
-  );
+  const from = isSatelliteFix(fix) ? 'satellites' : 'network';
+  fallBackTo(s, new Anchor({ coord: fix, sigma, from }, s.lastTUs));
   clearDoubt(s);
   s.stats.resets += 1;
   stopMapMatch(s);

@@ -98,10 +98,10 @@ export function onSpeed(s: PositionState, sample: SpeedSample): void {
   const { deps, arrived, hold } = s;
   const nowUs = deps.nowUs();
   const wasSilent = nowUs - arrived.speedUs >= SILENCE_US;
-  if (wasSilent) arrived.back = momentOf(s);
+  arrived.isDriving = Math.abs(sample.raw) >= DRIVE_OFF_KPH;
+  if (wasSilent) arrived.back = { ...momentOf(s), isDriving: arrived.isDriving };
   arrived.speedUs = sample.tUs;
   if (sample.source === 'can') arrived.canUs = nowUs;
-  arrived.isDriving = Math.abs(sample.raw) >= DRIVE_OFF_KPH;
   // A phone that wakes may hear the car before the satellites.
   if (nowUs - arrived.back.tUs < ASKS_FOR_US) {
     // Whose word it is.

@@ -2,8 +2,7 @@ import type { LatLon } from '../../../nav/geo/frame';
 import type { OpenRoads } from '../../../nav/mapmatch/graph/openRoads';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
-import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
-import type { Believed } from '../../../nav/mapmatch/navigator/carPlace';
+import type { Past, TrustState } from '../../../nav/mapmatch/integrity/judge';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/navRecords';
 import { type MotionTotals, PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
@@ -82,15 +81,15 @@ export interface PositionState {
   /** `navigatorRun` */
   host: NavigatorHost;
   run: NavigatorRun;
-  /** `navigatorRun`: where the navigator before the present one believed satellites last. */
-  believed: Believed | null;
+  /** `navigatorRun`: what the navigator before the present one knew of the satellites. */
+  past: Past | null;
 
   /** `arrivals`: what came last, before anything was put in order. */
   arrived: {
     engine: EngineState;
     speedUs: number;
-    /** The car's first word after a silence. */
-    back: KnownAt;
+    /** The car's first word after a silence, and whether that was that it drives. */
+    back: KnownAt & { isDriving: boolean };
     /** `knowPlace`: when the car or the driver last said something of where it is, and where that was. */
     known: KnownAt & { at: LatLon | null };
     canUs: number;
@@ -212,11 +211,11 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     capture: null,
     host,
     run: newRun(),
-    believed: null,
+    past: null,
     arrived: {
       engine: 'unknown',
       speedUs: never,
-      back: { tUs: never, felt },
+      back: { tUs: never, felt, isDriving: false },
       known: { tUs: deps.nowUs(), felt, at: null },
       canUs: never,
       movingUs: never,

@@ -9,6 +9,8 @@ import { carAnswers, carOf, isPhoneInCar, type PositionState } from './state';
 
 /** A car that has been silent for longer says nothing about where the navigator stands. */
 const SAVE_PARKED_WITHIN_US = 150_000_000;
+/** Two places farther apart tell nothing of where it is. */
+const MOST_APART_M = 1000;
 
 /** Starts the new navigator where the car was last. `late`: which car it is became known after the start. */
 export function startFromStoredPose(s: PositionState, car: string, late: boolean): void {
@@ -39,7 +41,7 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
 }
 
 /** For how long the phone has felt a drive since the app was opened, of a car that has yet to tell its own. */
-export function unheardS({ capture, arrived, motion, deps }: PositionState): number {
+function unheardS({ capture, arrived, motion, deps }: PositionState): number {
   if (!capture || arrived.known.tUs > capture.tUs) return 0;
   return feltDrivenS(capture.felt, motion.until(deps.nowUs()));
 }
@@ -99,16 +101,16 @@ export function leaveParkedPose(s: PositionState): void {
 export function saveParkedPose(s: PositionState): void {
   const { run, deps, notes, stored, host, arrived } = s;
   const { nav } = host;
-  const { isKept, apartM } = run.pose;
-  // As long as the car may stand in two places, the one that was stored is as good.
-  const isNews = nav !== null && !nav.restsOnStoredPose && (apartM === 0 || !stored.isParked);
-  const pose = isNews && nav.parkedPose ? inDoubt(nav.parkedPose, apartM) : null;
+  const pose = nav && !nav.restsOnStoredPose ? nav.parkedPose : null;
   // The navigator knows the place where the car last stood; a car that drove on in silence has left it.
   if (!pose || run.car === null || arrived.droveOnUs > arrived.speedUs) return;
+  const { isKept, apartM } = run.pose;
+  // As long as the car may stand in two places, the one that was stored is as good.
+  if (apartM > (stored.isParked ? 0 : MOST_APART_M)) return;
   if (!isKept && deps.nowUs() - arrived.speedUs < SAVE_PARKED_WITHIN_US) {
     const isWaiting = arrived.engine === 'engine-running';
     const heardAt = deps.nowMs() - (deps.nowUs() - arrived.speedUs) / 1000;
-    storePose(s, run.car, isWaiting ? { ...pose, engineRan: true } : pose, heardAt);
+    storePose(s, run.car, doubted(isWaiting ? { ...pose, engineRan: true } : pose, s), heardAt);
     if (!stored.isParked) {
       const heading = deg(pose.headingSigmaRad).toFixed(1);
       deps.note(`nav parked pose saved (heading ±${heading}°${pose.offRoad ? ', off the roads' : ''})`);
@@ -126,28 +128,24 @@ export function saveParkedPose(s: PositionState): void {
 export function saveDrivePose(s: PositionState): boolean {
   const { run, deps, stored } = s;
   const { nav } = s.host;
-  const pose = nav?.drivePose && inDoubt(nav.drivePose, run.pose.apartM);
-  if (!nav || !pose || run.car === null) return false;
+  const pose = nav?.drivePose;
+  if (!nav || !pose || run.car === null || run.pose.apartM > MOST_APART_M) return false;
   // Exactly as old as the estimate, since the car is carried on from it by its age.
   const ageUs = Math.max(0, deps.nowUs() - (nav.estimate()?.tUs ?? deps.nowUs()));
-  storePose(s, run.car, pose, deps.nowMs() - ageUs / 1000);
+  storePose(s, run.car, doubted(pose, s), deps.nowMs() - ageUs / 1000);
   stored.isParked = false;
   return true;
-}
-
-/** Farther apart two places tell nothing of where the car is. */
-const MOST_APART_M = 1000;
-
-/** A car that may be in two places is stored with the way between them as its error. */
-function inDoubt(pose: NavPose, apartM: number): NavPose | null {
-  if (apartM > MOST_APART_M) return null;
-  return apartM > pose.posSigmaM ? { ...pose, posSigmaM: apartM } : pose;
 }
 
 /** The driver says where the silent car stands. */
 export function storePlacing(s: PositionState, car: string, pose: NavPose, placedAt: number): void {
   storePose(s, car, pose, placedAt);
   if (car === s.run.car) s.stored.isParked = true;
+}
+
+/** Of a car that may be in two places the way between them is the error. */
+function doubted<Pose extends NavPose>(pose: Pose, { run }: PositionState): Pose {
+  return { ...pose, posSigmaM: Math.max(pose.posSigmaM, run.pose.apartM) };
 }
 
 export function storePose(
