@@ -376,6 +376,26 @@ test('a taxi ride after parking leaves the car where it was parked', () => {
   expect(rig.service.getParkedCar()).toMatchObject({ lat: parked!.lat, lon: parked!.lon });
 });
 
+test.each([
+  ['stands where it was parked, if satellites saw the phone come back', true],
+  ['may have been driven, if they did not', false],
+])('after a walk, and a drive that only the phone felt, a car that answers again %s', (_, isSeen) => {
+  const rig = parkedAtB();
+  rig.restart(3600);
+  const standing = (untilUs: number) => {
+    rig.feel(untilUs, 0);
+    if (untilUs % 1_000_000 === 0) rig.say(0);
+  };
+  rig.pass(5, standing);
+  const cafe = { lat: B.lat + 0.0005, lon: B.lon };
+  rig.walk(B, cafe);
+  rig.walk(cafe, B);
+  follow(rig, drive('BCFEB'), 5, input => 'imu' in input || (isSeen && 'fix' in input));
+  rig.pass(3, standing);
+  const { headingSigmaRad } = rig.dot();
+  expect(headingSigmaRad! < 0.1).toBe(isSeen);
+});
+
 const FAR = { lat: B.lat + 0.018, lon: B.lon };
 
 test('opened away from the parked car, the dot is at the phone at once, and says that it is in doubt', () => {

@@ -40,10 +40,9 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   startFrom(s, { ...pose, ...carried }, words);
 }
 
-/** For how long the phone has felt a drive since the app was opened, of a car that has yet to tell its own. */
-function unheardS({ capture, arrived, motion, deps }: PositionState): number {
-  if (!capture || arrived.known.tUs > capture.tUs) return 0;
-  return feltDrivenS(capture.felt, motion.until(deps.nowUs()));
+/** For how long the phone has felt a drive since the car or its driver last told anything. */
+function unheardS({ arrived, motion, deps }: PositionState): number {
+  return feltDrivenS(arrived.known.felt, motion.until(deps.nowUs()));
 }
 
 export function startFrom(s: PositionState, pose: StoredPose, words: string, wasParked = false): void {
