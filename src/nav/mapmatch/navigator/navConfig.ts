@@ -73,6 +73,9 @@ export const DEFAULT_NAV_CONFIG = {
   /** What the navigator before this one knew of the satellites. */
   past: null as Past | null,
 
+  /** The app was closed until now, or the phone slept: the car may be under way already. */
+  wasAway: false,
+
   /** What the phone's gyro reads at rest, in rad/s, where that is known. */
   gyroRest: null as Vector | null,
 
