@@ -125,7 +125,7 @@ function showLastNews(s: PositionState, moment: Moment, isOld: boolean): void {
   } else if (farFix) {
     showPlainFix(s, farFix, moment, estimate ? haversineM(estimate, farFix.raw) : 0);
   } else if (plainFix) {
-    showPlainFix(s, plainFix, moment);
+    showPlainFix(s, plainFix, moment, s.run.pose.apartM);
   } else if (host.nav && estimate && !dot && wasDriving(s)) {
     showNavigator(s, host.nav, estimate, moment);
   } else if (dot?.source === 'manual' || dot?.source === 'gnss') {
