@@ -55,7 +55,7 @@ export function reconsider(s: PositionState, reason: string, car = s.run.car): v
   // However the phone came back to the car, that hasn't been driven until then.
   if (known.seen === 'there') {
     const { record, felt } = lastSeen(s)!.fix;
-    s.arrived.known = { tUs: record.timestampUs, felt, at: known.left };
+    knowPlace(s, known.left, { tUs: record.timestampUs, felt });
   }
   const isKept = place === 'left' && s.run.pose.isKept;
   deps.note(isKept ? `${reason}, from the parked pose kept for it` : reason);

@@ -274,9 +274,9 @@ export function momentOf({ deps, motion }: PositionState): KnownAt {
   return { tUs, felt: motion.until(tUs) };
 }
 
-/** From now on, what the phone feels may have led the car away. */
-export function knowPlace(s: PositionState, at: LatLon | null = s.shown.estimate): void {
-  s.arrived.known = { ...momentOf(s), at };
+/** From then on, what the phone feels may have led the car away. */
+export function knowPlace(s: PositionState, at: LatLon | null = s.shown.estimate, then = momentOf(s)): void {
+  s.arrived.known = { ...then, at };
 }
 
 /** How long measurements wait for others of their time. */
