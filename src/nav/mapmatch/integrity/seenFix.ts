@@ -46,9 +46,6 @@ export function outOfReach(from: SeenFix, to: SeenFix, config: IntegrityConfig):
   return haversineM(from, to) > reachM(from, to, config);
 }
 
-/** How far a fast car is driven at most while nobody follows it. Fixes that have it farther away lie as a rule. */
-export const farthestUnseenM = (forS: number): number => Math.min(40 * forS, 30_000);
-
 /** Whether nothing on wheels or water can have come from one fix to the other. */
 export function leapt(
   from: KnownPlace,
