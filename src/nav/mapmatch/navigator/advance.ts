@@ -12,8 +12,6 @@ import type { Step } from './step';
 const MAX_YAW_STEP_S = 0.2;
 const LONG_GAP_S = 30;
 const CAPPED_STEP_S = 1;
-/** A phone that sleeps so briefly may have slept through a green light. */
-const LONGEST_LIGHT_S = 300;
 const MOST_PARTS = 100;
 
 // One record for all steps, which come a hundred times a second.
@@ -47,7 +45,7 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   step.dtS = dtS;
   step.speedKnown = reading !== null;
   step.speedMps = reading ? reading.speedMps : 0;
-  if (!reading && dtS > CAPPED_STEP_S && mayHaveDriven(s, dtS)) sleptInSilence(s);
+  if (!reading && dtS > CAPPED_STEP_S && s.parked.engine === 'running') sleptInSilence(s);
   step.standing = s.standstill || (readsZero(s) && (reading ? !yawKnown : standsInSilence(s)));
   step.yawRate = dtS > MAX_YAW_STEP_S ? null : yawAtLowSpeed(s, step, measuredYaw);
   const silent = measuredYaw !== null || tUs - s.lastYaw.tUs >= HELD_YAW_US;
@@ -108,14 +106,10 @@ function moveTrack({ track, lag, alignment, lastSpeed }: NavState, step: Step): 
   }
 }
 
-function mayHaveDriven({ parked }: NavState, dtS: number): boolean {
-  return parked.engine === 'running' && dtS <= LONGEST_LIGHT_S;
-}
-
 /** The time over which uncertainty grows: a car that stood through a gap is still where it was. */
 function uncertainTime(s: NavState, dtS: number): number {
-  const stood =
-    s.parked.isHeld || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed) && !mayHaveDriven(s, dtS));
+  const { isHeld, engine } = s.parked;
+  const stood = isHeld || (dtS > LONG_GAP_S && (readsZero(s) || !s.lastSpeed) && engine !== 'running');
   return s.config.parkedGapCapped && stood ? Math.min(dtS, CAPPED_STEP_S) : dtS;
 }
 
