@@ -6,6 +6,7 @@ import type { CalibrationStore, ManualPosition } from './calibrationStore';
 /** How exactly a driver puts the car on the map. */
 export const USER_POSITION_SIGMA_M = 10;
 export const USER_HEADING_SIGMA_RAD = rad(15);
+export const USER_SIGMAS = { posSigmaM: USER_POSITION_SIGMA_M, headingSigmaRad: USER_HEADING_SIGMA_RAD };
 
 /** The driver may have driven on without the car's data: after this long they are asked. */
 export const MANUAL_ASK_AFTER_MS = 900_000;

@@ -2,15 +2,13 @@ import { compassAngle, deg } from '../../../nav/geo/angle';
 import type { LatLon } from '../../../nav/geo/frame';
 import { haversineM } from '../../../nav/geo/geodesy';
 import type { StoredPose } from '../calibrationStore';
-import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
+import { USER_SIGMAS } from '../manualHold';
 import { flush } from './feeding';
 import { applyPlacing, createNavigator } from './navigatorRun';
 import { placePhone } from './phoneDrive';
 import { publish } from './shownDot';
 import { carAnswers, carOf, isPhoneInCar, type PositionState } from './state';
 import { clearPoseOf, storePlacing, storePose } from './storedPoses';
-
-const SIGMAS = { posSigmaM: USER_POSITION_SIGMA_M, headingSigmaRad: USER_HEADING_SIGMA_RAD };
 
 /** The driver puts the car on the map. False while there is no navigator to tell. */
 export function setUserPosition(s: PositionState, at: LatLon, headingRad: number): boolean {
@@ -25,7 +23,7 @@ export function setUserPosition(s: PositionState, at: LatLon, headingRad: number
   const replaced = car === null ? null : poseReplaced(s, car);
   hold.hold({ lat, lon, headingRad, placedAt, confirmedAt: placedAt });
   applyPlacing(s);
-  const pose = { lat, lon, headingRad, ...SIGMAS };
+  const pose = { lat, lon, headingRad, ...USER_SIGMAS };
   if (car !== null && !carAnswers(s)) {
     s.beforePlacing = { car, placedAt, pose: replaced };
     storePlacing(s, car, pose, placedAt);

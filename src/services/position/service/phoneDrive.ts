@@ -4,7 +4,7 @@ import type { ImuSample } from '../../../nav/mapmatch/imu';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import type { StoredPose } from '../calibrationStore';
-import { USER_HEADING_SIGMA_RAD, USER_POSITION_SIGMA_M } from '../manualHold';
+import { USER_SIGMAS } from '../manualHold';
 import { type PhoneEstimate, PhoneNavigator } from '../phoneOnly/phoneNavigator';
 import { widened } from './carriedPose';
 import { carAnswers, carOf, type PositionState } from './state';
@@ -149,10 +149,7 @@ function startPhone(s: PositionState, words: string, step: (engine: PhoneNavigat
 
 function findStart({ hold, deps }: PositionState, car: string): { pose: NavPose; words: string } | null {
   const { current } = hold;
-  if (current) {
-    const sigmas = { posSigmaM: USER_POSITION_SIGMA_M, headingSigmaRad: USER_HEADING_SIGMA_RAD };
-    return { pose: { ...current, ...sigmas }, words: 'manual position' };
-  }
+  if (current) return { pose: { ...current, ...USER_SIGMAS }, words: 'manual position' };
   // One from the future was stored with a wrong clock, and would be the newest for years.
   const ageMs = ({ savedAt }: StoredPose) => Math.abs(deps.nowMs() - savedAt);
   const [newest] = [car, PHONE_CAR]
