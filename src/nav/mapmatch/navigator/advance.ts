@@ -5,7 +5,7 @@ import { startFromMap } from './filterStarts';
 import { askMatcher } from './matcher';
 import { freshSpeed, gyroNoise, HELD_YAW_US, type NavState, readsZero } from './navState';
 import { gatherOdometry } from './odometryFeed';
-import { expectSpeed, sleptInSilence, standsInSilence } from './silence';
+import { expectSpeed, standsInSilence } from './silence';
 import type { Step } from './step';
 
 /** Over a longer step the last turn rate says nothing. */
@@ -45,7 +45,6 @@ export function advance(s: NavState, tUs: number, measuredYaw: number | null): v
   step.dtS = dtS;
   step.speedKnown = reading !== null;
   step.speedMps = reading ? reading.speedMps : 0;
-  if (!reading && dtS > CAPPED_STEP_S && s.parked.engine === 'running') sleptInSilence(s);
   step.standing = s.standstill || (readsZero(s) && (reading ? !yawKnown : standsInSilence(s)));
   step.yawRate = dtS > MAX_YAW_STEP_S ? null : yawAtLowSpeed(s, step, measuredYaw);
   const silent = measuredYaw !== null || tUs - s.lastYaw.tUs >= HELD_YAW_US;
