@@ -3,7 +3,8 @@ import type { EkfParams } from './ekf';
 import type { GnssLagEstimate } from './gnssLag';
 import type { ImuSample } from './imu';
 import type { EngineState, NavFix, NavSpeed } from './inputs';
-import type { Past, TrustState } from './integrity/judge';
+import type { TrustState } from './integrity/judge';
+import type { SeenFix } from './integrity/seenFix';
 import { setSpeedScalePrior } from './navigator/carPlace';
 import { estimate, mapMatchParticles } from './navigator/estimate';
 import { answerPose, setPosition, startFromPose } from './navigator/filterStarts';
@@ -127,8 +128,8 @@ export class Navigator {
   }
 
   /** For a navigator that begins now. */
-  get past(): Past {
-    return this.s.integrity.past;
+  get refusedFix(): SeenFix | null {
+    return this.s.integrity.refused;
   }
 
   get stats(): Readonly<NavigatorStats> {

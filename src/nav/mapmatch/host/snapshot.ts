@@ -22,7 +22,7 @@ export function snapshotOf(nav: Navigator, tUs: number, withParticles: boolean):
     gnssLagS: nav.gnssLagS,
     gnssLagEstimate: nav.gnssLagEstimate,
     gyroRest: nav.gyroRest,
-    past: nav.past,
+    refusedFix: nav.refusedFix,
     stats: { ...nav.stats },
     initialization: nav.initialization,
     parkedPose: nav.parkedPose,

@@ -342,7 +342,7 @@ describe('GnssIntegrity', () => {
       s += 1;
       drive.go(1, 0);
     }
-    if (isNew) drive.judge = new GnssIntegrity({}, drive.judge.past);
+    if (isNew) drive.judge = new GnssIntegrity({}, drive.judge.refused);
     drive.go(20, 0);
     expect(fly(s)).toBe('shape');
   });

@@ -35,15 +35,10 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
   const [e, n] = frame.toEnu(fix);
   const lagS = learnLag(s, fix.tUs);
   const atUs = fix.tUs - lagS * 1_000_000;
-  let verdict: IntegrityVerdict | null = null;
-  if (sat) {
-    const judged = judgeFix(s, fix, { e, n, atUs, lagS });
-    verdict = judged.verdict;
-    if (verdict.verdict !== 'ok') return { status: 'untrusted', ...judged.where, ...words(verdict) };
-    watchCourse(s, fix, atUs);
-  } else {
-    s.integrity.onCoarse(fix);
-  }
+  const verdict = sat ? judgeFix(s, fix, { e, n, atUs, lagS }) : null;
+  if (!verdict) s.integrity.onCoarse(fix);
+  else if (verdict.verdict === 'ok') watchCourse(s, fix, atUs);
+  else return { status: 'untrusted', errorM: verdict.errorM, ...words(verdict) };
   // Only now: a frame laid round a refused fix may lie in another country.
   adoptFrame(s, frame);
 

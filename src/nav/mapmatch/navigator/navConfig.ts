@@ -5,7 +5,7 @@ import type { EkfConfig } from '../ekf';
 import type { GnssLagConfig } from '../gnssLag';
 import type { ImuConfig } from '../imu';
 import type { IntegrityConfig } from '../integrity/config';
-import type { Past } from '../integrity/judge';
+import type { SeenFix } from '../integrity/seenFix';
 import type { CopiesConfig } from './filterCopies';
 
 /** An accuracy radius is this many sigmas: two of three errors lie within it. */
@@ -70,8 +70,8 @@ export const DEFAULT_NAV_CONFIG = {
   /** So many refused satellite fixes in a row say that the filter is lost. */
   resetAfterRejected: 5,
 
-  /** What the navigator before this one knew of the satellites. */
-  past: null as Past | null,
+  /** The last that the navigator before this one heard of satellites, if it refused that. */
+  refusedFix: null as SeenFix | null,
 
   /** The app was closed until now, or the phone slept: the car may be under way already. */
   wasAway: false,

@@ -2,7 +2,8 @@ import type { LatLon } from '../../../nav/geo/frame';
 import type { OpenRoads } from '../../../nav/mapmatch/graph/openRoads';
 import type { NavigatorHost } from '../../../nav/mapmatch/host/navigatorHost';
 import type { EngineState } from '../../../nav/mapmatch/inputs';
-import type { Past, TrustState } from '../../../nav/mapmatch/integrity/judge';
+import type { TrustState } from '../../../nav/mapmatch/integrity/judge';
+import type { SeenFix } from '../../../nav/mapmatch/integrity/seenFix';
 import type { NavigatorEstimate, NavMode } from '../../../nav/mapmatch/navigator/navRecords';
 import { type MotionTotals, PhoneMotion } from '../../../nav/mapmatch/phoneMotion';
 import { Roadside } from '../../../nav/speed/roadside';
@@ -81,8 +82,8 @@ export interface PositionState {
   /** `navigatorRun` */
   host: NavigatorHost;
   run: NavigatorRun;
-  /** `navigatorRun`: what the navigator before the present one knew of the satellites. */
-  past: Past | null;
+  /** `navigatorRun`: for the next navigator. */
+  refusedFix: SeenFix | null;
 
   /** `arrivals`: what came last, before anything was put in order. */
   arrived: {
@@ -211,7 +212,7 @@ export function newPositionState(given: NavigatorServiceDeps, host: NavigatorHos
     capture: null,
     host,
     run: newRun(),
-    past: null,
+    refusedFix: null,
     arrived: {
       engine: 'unknown',
       speedUs: never,
