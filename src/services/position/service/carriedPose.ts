@@ -42,26 +42,18 @@ export function widened<Pose extends NavPose>(pose: Pose): Pose {
   };
 }
 
-/** Where a car that waited with its engine running may be by now, if it was only a light. Null for one that was parked. */
-export function perhapsDriven(pose: StoredPose, ageS: number): StoredPose | null {
-  if (!pose.engineRan || !(ageS >= 0 && ageS <= DRIVE_POSE_MAX_AGE_S)) return null;
-  return {
-    ...pose,
-    posSigmaM: Math.hypot(pose.posSigmaM, drivenOnM(ageS)),
-    headingSigmaRad: headingSigmaAfter(pose, ageS),
-  };
+/** For how long a car may have driven on by now that waited with its engine running, if it was only a light. */
+export function waitedS({ engineRan }: StoredPose, ageS: number): number {
+  return engineRan && ageS >= 0 && ageS <= DRIVE_POSE_MAX_AGE_S ? ageS : 0;
 }
 
-/** Where a silent car may be by now that the phone has felt drive for so long. */
-export function drivenUnheard(pose: StoredPose, drivenS: number): StoredPose {
-  return {
-    ...pose,
-    posSigmaM: Math.hypot(pose.posSigmaM, DRIVEN_MPS * drivenS),
-    headingSigmaRad: headingSigmaAfter(pose, drivenS),
-  };
+/** Where a car may be by now that has perhaps driven for so long. */
+export function perhapsDriven(pose: StoredPose, forS: number, farM = DRIVEN_MPS * forS): StoredPose {
+  const posSigmaM = Math.hypot(pose.posSigmaM, farM);
+  return { ...pose, posSigmaM, headingSigmaRad: headingSigmaAfter(pose, forS) };
 }
 
-function drivenOnM(ageS: number): number {
+export function drivenOnM(ageS: number): number {
   return Math.min(DRIVES_ON_MPS * ageS, (PULLS_AWAY_MS2 / 2) * ageS * ageS);
 }
 

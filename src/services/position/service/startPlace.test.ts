@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startPlace, type Whereabouts } from './startPlace';
 
 const AT_HOME: Whereabouts = {
+  left: null,
   navigator: null,
   isInCar: false,
   seen: 'nowhere',

@@ -3,7 +3,7 @@ import { haversineM } from '../../../nav/geo/geodesy';
 import type { NavFix } from '../../../nav/mapmatch/inputs';
 import type { FixOutcome, NavPose } from '../../../nav/mapmatch/navigator/navRecords';
 import type { StoredPose } from '../calibrationStore';
-import { carryDrivePose, drivenUnheard, perhapsDriven, widened } from './carriedPose';
+import { carryDrivePose, drivenOnM, perhapsDriven, waitedS, widened } from './carriedPose';
 import { feltDrivenS } from './lastNews';
 import { carAnswers, carOf, isPhoneInCar, momentOf, type PositionState } from './state';
 
@@ -23,8 +23,9 @@ export function startFromStoredPose(s: PositionState, car: string, late: boolean
   const lateNote = late ? ', VIN known late' : '';
   if (!isDrivePose) {
     const words = `parked pose, ${Math.round(ageS / 60)} min old${lateNote}`;
-    const waited = perhapsDriven(pose, ageS);
-    startFrom(s, drivenUnheard(widened(waited ?? pose), unheardS(s)), words, waited === null);
+    const forS = waitedS(pose, ageS);
+    const waited = perhapsDriven(widened(pose), forS, drivenOnM(forS));
+    startFrom(s, perhapsDriven(waited, unheardS(s)), words, forS === 0);
     return;
   }
   const carried = carryDrivePose(pose, ageS);
