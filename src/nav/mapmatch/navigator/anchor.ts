@@ -5,13 +5,11 @@ import type { Step } from './step';
 /** After so long without a reading the car may have driven on, or not. */
 const BLIND_US = 60_000_000;
 
-/** Who had the car there; the network knows least of it. */
-type AnchorSource = 'satellites' | 'network' | 'driver' | 'reckoning';
-
 interface AnchorPlace {
   coord: LatLon;
   sigma: number;
-  from: AnchorSource;
+  /** Who had the car there; the network knows least of it. */
+  from: 'satellites' | 'network' | 'driver' | 'reckoning';
   distanceM?: number;
 }
 
@@ -19,7 +17,7 @@ interface AnchorPlace {
 export class Anchor {
   readonly coord: LatLon;
   readonly sigma: number;
-  readonly from: AnchorSource;
+  readonly from: AnchorPlace['from'];
   distanceM: number;
   /** The car may have driven on unseen, so the place says little by now. */
   blind = false;

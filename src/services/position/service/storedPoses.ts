@@ -110,7 +110,7 @@ export function saveParkedPose(s: PositionState): void {
   if (!isKept && deps.nowUs() - arrived.speedUs < SAVE_PARKED_WITHIN_US) {
     const isWaiting = arrived.engine === 'engine-running';
     const heardAt = deps.nowMs() - (deps.nowUs() - arrived.speedUs) / 1000;
-    storePose(s, run.car, doubted(isWaiting ? { ...pose, engineRan: true } : pose, s), heardAt);
+    storePose(s, run.car, isWaiting ? { ...pose, engineRan: true } : pose, heardAt);
     if (!stored.isParked) {
       const heading = deg(pose.headingSigmaRad).toFixed(1);
       deps.note(`nav parked pose saved (heading ±${heading}°${pose.offRoad ? ', off the roads' : ''})`);
@@ -132,7 +132,7 @@ export function saveDrivePose(s: PositionState): boolean {
   if (!nav || !pose || run.car === null || run.pose.apartM > MOST_APART_M) return false;
   // Exactly as old as the estimate, since the car is carried on from it by its age.
   const ageUs = Math.max(0, deps.nowUs() - (nav.estimate()?.tUs ?? deps.nowUs()));
-  storePose(s, run.car, doubted(pose, s), deps.nowMs() - ageUs / 1000);
+  storePose(s, run.car, pose, deps.nowMs() - ageUs / 1000);
   stored.isParked = false;
   return true;
 }
@@ -143,18 +143,15 @@ export function storePlacing(s: PositionState, car: string, pose: NavPose, place
   if (car === s.run.car) s.stored.isParked = true;
 }
 
-/** Of a car that may be in two places the way between them is the error. */
-function doubted<Pose extends NavPose>(pose: Pose, { run }: PositionState): Pose {
-  return { ...pose, posSigmaM: Math.max(pose.posSigmaM, run.pose.apartM) };
-}
-
 export function storePose(
-  { deps, stored }: PositionState,
+  { deps, stored, run }: PositionState,
   car: string,
   pose: NavPose & { engineRan?: true },
   savedAt: number,
 ): void {
-  deps.calibration.saveParkedPose(car, pose, savedAt);
+  // Of a car that may be in two places the way between them is the error.
+  const posSigmaM = Math.max(pose.posSigmaM, run.pose.apartM);
+  deps.calibration.saveParkedPose(car, { ...pose, posSigmaM }, savedAt);
   stored.copy = null;
 }
 
