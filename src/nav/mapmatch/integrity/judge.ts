@@ -63,7 +63,7 @@ export class GnssIntegrity {
   /** The latest of the fixes that were found to lie. Those that have only jumped may be the true ones that return. */
   private lied: SeenFix | null;
 
-  /** `refused`: the last that an earlier judge heard, if it refused that. */
+  /** `refused`: the last fix of an earlier judge, if it refused that. Nobody tells this one why, so it takes it for a lie. */
   constructor(config: Partial<IntegrityConfig> = {}, refused: SeenFix | null = null) {
     this.config = { ...DEFAULT_INTEGRITY_CONFIG, ...config };
     this.stream = new FixStream(this.config);
