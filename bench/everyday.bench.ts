@@ -1,9 +1,9 @@
 /**
  * On how many random days the dot misleads: where satellites are jammed but never lie, and where they lie for some minutes.
- * `DAY=31 WITH=lies npm run bench everyday` shows that day second by second; SEED and DRIVES choose others.
+ * `DAY=31 DAYS=lie npm run bench everyday` shows that day second by second; SEED and DRIVES choose others.
  */
 import { join } from 'node:path';
-import { chosenSeeds } from './chosenDrives';
+import { chosenDays, chosenSeeds } from './chosenDrives';
 import type { Second } from './everydayDrive';
 import { inParallel } from './parallel';
 import { type DayChoice, randomDay } from './randomDay';
@@ -36,26 +36,17 @@ const LIE_FAULTS: Faults = {
 /** It takes a moment to see through a lie: so many seconds of a fault don't count. */
 const LIE_SEEN_S = 10;
 
-interface Days extends Omit<DayChoice, 'seed'> {
-  title: string;
-}
-
-/** Such names in the setting WITH choose among them. */
-const TABLES: Record<string, Days> = {
-  truth: { title: 'Everyday drives with an adapter' },
-  lies: {
-    title: 'The same days when satellites lie for some minutes',
-    satellitesLie: true,
-    withAdapter: true,
-  },
-  alone: { title: 'The same without an adapter', satellitesLie: true, withAdapter: false },
+const TABLES: Record<string, Omit<DayChoice, 'seed'>> = {
+  'Everyday drives with an adapter': {},
+  'The same days when satellites lie for some minutes': { satellitesLie: true, withAdapter: true },
+  'When they lie, and there is no adapter': { satellitesLie: true, withAdapter: false },
 };
 
 export default async function everyday(): Promise<void> {
-  for (const name of process.env.WITH?.split(',') ?? Object.keys(TABLES)) await drive(TABLES[name]);
+  for (const title of chosenDays(TABLES)) await drive(title, TABLES[title]);
 }
 
-async function drive({ title, ...day }: Days): Promise<void> {
+async function drive(title: string, day: Omit<DayChoice, 'seed'>): Promise<void> {
   const [faults, mostS] = day.satellitesLie ? [LIE_FAULTS, LIE_SEEN_S] : [HONEST_FAULTS, 0];
   const choices = (DAY ? [DAY] : chosenSeeds(DAYS)).map((seed): DayChoice => ({ seed, ...day }));
   const days = await inParallel<DayChoice, Second[]>(join(import.meta.dirname, 'everydayDrive.ts'), choices);
