@@ -105,12 +105,13 @@ export function saveParkedPose(s: PositionState): void {
   // The navigator knows the place where the car last stood; a car that drove on in silence has left it.
   if (!pose || run.car === null || arrived.droveOnUs > arrived.speedUs) return;
   const { isKept, apartM } = run.pose;
-  // As long as the car may stand in two places, the one that was stored is as good.
+  // As long as the car may stand in two places, the one that was stored is as good. Else the way between them is the error.
   if (apartM > (stored.isParked ? 0 : MOST_APART_M)) return;
   if (!isKept && deps.nowUs() - arrived.speedUs < SAVE_PARKED_WITHIN_US) {
-    const isWaiting = arrived.engine === 'engine-running';
+    const engineRan = arrived.engine === 'engine-running' || undefined;
+    const posSigmaM = Math.max(pose.posSigmaM, apartM);
     const heardAt = deps.nowMs() - (deps.nowUs() - arrived.speedUs) / 1000;
-    storePose(s, run.car, isWaiting ? { ...pose, engineRan: true } : pose, heardAt);
+    storePose(s, run.car, { ...pose, posSigmaM, engineRan }, heardAt);
     if (!stored.isParked) {
       const heading = deg(pose.headingSigmaRad).toFixed(1);
       deps.note(`nav parked pose saved (heading ±${heading}°${pose.offRoad ? ', off the roads' : ''})`);
@@ -132,7 +133,8 @@ export function saveDrivePose(s: PositionState): boolean {
   if (!nav || !pose || run.car === null || run.pose.apartM > MOST_APART_M) return false;
   // Exactly as old as the estimate, since the car is carried on from it by its age.
   const ageUs = Math.max(0, deps.nowUs() - (nav.estimate()?.tUs ?? deps.nowUs()));
-  storePose(s, run.car, pose, deps.nowMs() - ageUs / 1000);
+  const posSigmaM = Math.max(pose.posSigmaM, run.pose.apartM);
+  storePose(s, run.car, { ...pose, posSigmaM }, deps.nowMs() - ageUs / 1000);
   stored.isParked = false;
   return true;
 }
@@ -144,14 +146,12 @@ export function storePlacing(s: PositionState, car: string, pose: NavPose, place
 }
 
 export function storePose(
-  { deps, stored, run }: PositionState,
+  { deps, stored }: PositionState,
   car: string,
   pose: NavPose & { engineRan?: true },
   savedAt: number,
 ): void {
-  // Of a car that may be in two places the way between them is the error.
-  const posSigmaM = Math.max(pose.posSigmaM, run.pose.apartM);
-  deps.calibration.saveParkedPose(car, { ...pose, posSigmaM }, savedAt);
+  deps.calibration.saveParkedPose(car, pose, savedAt);
   stored.copy = null;
 }
 
