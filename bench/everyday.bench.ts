@@ -3,6 +3,7 @@
  * `DAY=31 DAYS=lie npm run bench everyday` shows that day second by second; SEED and DRIVES choose others.
  */
 import { join } from 'node:path';
+import { speaksFromM } from '../src/services/position/dotReach';
 import { chosenDays, chosenSeeds } from './chosenDrives';
 import type { Second } from './everydayDrive';
 import { inParallel } from './parallel';
@@ -21,6 +22,8 @@ const HONEST_FAULTS: Faults = {
     !!dot && !!before?.dot && before.atS === atS - 1 && dot.errorM > before.dot.errorM + 40,
   'is wrong under good satellites': ({ clearS, dot }) => clearS > 15 && dot !== null && dot.errorM > 40,
   'is missing under good satellites': ({ clearS, dot }) => clearS > 10 && dot === null,
+  'is right, and in doubt under good satellites': ({ clearS, dot }) =>
+    clearS > 15 && dot !== null && speaksFromM(dot) > 0 && dot.accuracyM > 3 * dot.errorM,
   'asks needlessly': ({ clearS, dot }) => clearS > 15 && dot?.poseQuestion !== undefined,
 };
 
