@@ -48,7 +48,8 @@ test.each([
       return 'obd' in input ? atS >= 38 : !(isJammed && 'fix' in input);
     }).slice(40);
     expect(overclaimed(shown)).toEqual([]);
-    if (!isJammed) expect(Math.max(...shown.map(({ errorM }) => errorM))).toBeLessThan(30);
+    if (isJammed) return;
+    for (const { errorM, claimedM } of shown) expect(Math.max(errorM, claimedM)).toBeLessThan(30);
   },
 );
 
