@@ -7,6 +7,7 @@ const AT_HOME: Whereabouts = {
   isInCar: false,
   seen: 'nowhere',
   isOpenedUnderWay: false,
+  isPlaced: false,
 };
 const IN_CAR = { ...AT_HOME, isInCar: true, navigator: 'stands' } as const;
 
