@@ -27,6 +27,11 @@ const CARRIED_M = 500;
 export class StandingPhone {
   private stand: { from: FeltFix; speedSum: number; fixes: number; told: number } | null = null;
 
+  /** Another stream of fixes begins. */
+  restart(): void {
+    this.stand = null;
+  }
+
   /** Takes the next fix, and tells how much it speaks against them all. `aheadRad`: where the car faces, if anybody knows. */
   note(fix: FeltFix, aheadRad: number | null): number {
     if (fix.felt.stillForS < STANDS_AFTER_S) {
