@@ -174,6 +174,7 @@ function judgeStoredPose(
   const word = s.storedPose.refused(fix, sigma, sat);
   if (word === 'rejected') {
     s.parked.disproved();
+    s.copies.clear();
     resetTo(s, fix, sigma);
   }
   return word;
