@@ -46,7 +46,7 @@ export function answerManual(s: PositionState, yes: boolean): void {
   const minutes = Math.round((deps.nowMs() - current.confirmedAt) / 60_000);
   deps.note(`nav manual position confirmed by the driver (${minutes} min since the last time)`);
   hold.hold({ ...current, confirmedAt: deps.nowMs(), drivenM: 0 });
-  if (!hold.applied) applyPlacing(s);
+  applyPlacing(s);
   publish(s);
 }
 
