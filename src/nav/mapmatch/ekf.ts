@@ -362,7 +362,6 @@ export class DrEkf {
   doubtSpeedScale(): void {
     const { initSpeedScaleSigma } = this.config;
     this.changeSpeedScale(this.x[KS], Math.max(this.variance(KS), initSpeedScaleSigma * initSpeedScaleSigma));
-    this.speedWasRead();
   }
 
   /** From now on the speed is read with another scale. What is known of the car by now does not depend on that. */
@@ -370,6 +369,7 @@ export class DrEkf {
     for (let i = 0; i < STATES; i++) this.P[KS * STATES + i] = this.P[i * STATES + KS] = 0;
     this.x[KS] = scale;
     this.P[KS * STATES + KS] = variance;
+    this.speedWasRead();
   }
 
   /** The gyro may turn too little or too much by this share. */
