@@ -298,6 +298,15 @@ describe('a running filter', () => {
     expect([...statuses]).toEqual(['init', 'accepted']);
   });
 
+  it('refuses none once the car has fallen silent at a red light, though the phone tells no turn', () => {
+    const car = running().drive(20, { silent: true }).drive(5, { kph: 0, silent: true });
+    const statuses = Array.from({ length: 120 }, (_, s) => {
+      car.drive(1, { reads: null, silent: true, left: s % 20 < 10 ? 0.2 : 0 });
+      return car.fix(0, 0, { speedMps: 10, courseRad: car.psi, courseAccRad: 0.05 }).status;
+    });
+    expect(statuses).not.toContain('untrusted');
+  });
+
   it('finds place and heading again by the first fix after the phone slept through a bend', () => {
     const car = new SteadyCar();
     const go = (seconds: number) =>
