@@ -37,7 +37,8 @@ export function onImu(s: NavState, measured: ImuSample, ofWheels: ImuSample | nu
   const own = s.gyroRest.correct(measured);
   const sample = ofWheels ?? own;
   const reading = s.imu.process(sample, s.wheelYaw ? null : speedForImu(s, sample.tUs));
-  watchParking(s, sample, !reading.valid || sample.handled === true);
+  const handled = !reading.valid || sample.handled === true;
+  watchParking(s, sample, handled);
   watchStandstill(s, reading);
   s.felt.push(sample);
   // The wheels' sample is level but for its acceleration.
@@ -51,7 +52,7 @@ export function onImu(s: NavState, measured: ImuSample, ofWheels: ImuSample | nu
   s.lastYaw.rate = reading.yawRate;
   s.lastYaw.valid = reading.valid;
   if (s.standstill && sample.tUs - s.lastBiasUpdateUs >= BIAS_EVERY_US) learnGyroBias(s, reading);
-  watchRest(s, sample, reading.valid);
+  watchRest(s, own, !handled);
 }
 
 /** Takes a reading of the car's own speed. */
