@@ -377,6 +377,11 @@ export class DrEkf {
     this.P[KW * STATES + KW] = Math.max(this.variance(KW), sigma * sigma);
   }
 
+  /** The yaw rate may read this much while the car drives straight on. */
+  doubtBias(sigma: number): void {
+    this.P[BW * STATES + BW] = Math.max(this.variance(BW), sigma * sigma);
+  }
+
   /** From now on the yaw rate reads 0 at rest. By what it read before, the heading may be off by so much. */
   changeGyro(headingSigmaRad: number): void {
     const { initBiasSigma } = this.config;

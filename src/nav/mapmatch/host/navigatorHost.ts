@@ -71,7 +71,7 @@ export type OnAnswer = (yes: boolean) => void;
  */
 export interface NavigatorHost {
   readonly nav: NavigatorView | null;
-  /** Time of the last motion sample whose turn rate came from the wheels. */
+  /** Time of the last turn rate that came from the wheels. */
   readonly wheelTurnsUs: number;
   /** Null while the wheels are not used. */
   readonly wheelYaw: WheelYawCalibration | null;
