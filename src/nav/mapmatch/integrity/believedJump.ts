@@ -9,6 +9,10 @@ export interface Offset {
   n: number;
 }
 
+export function undoes(jump: Offset, other: Offset | null): boolean {
+  return other !== null && hypot(jump.e + other.e, jump.n + other.n) <= SAME_JUMP_M;
+}
+
 /**
  * Fixes that jump aside and then move like the car are believed in the end. When they jump back by as much, the ones between the
  * two jumps were false: those before and after tell of the same drive.
@@ -20,8 +24,7 @@ export class BelievedJump {
 
   /** Takes by how much fixes jump from where the car should be. Tells whether that undoes the believed jump. */
   isUndoneBy(jump: Offset): boolean {
-    const { believed } = this;
-    const undone = believed !== null && hypot(jump.e + believed.e, jump.n + believed.n) <= SAME_JUMP_M;
+    const undone = undoes(jump, this.believed);
     this.latest = undone ? null : jump;
     if (undone) this.believed = null;
     return undone;
