@@ -372,6 +372,15 @@ describe('GnssIntegrity', () => {
     expect(fly(s)).toBe('shape');
   });
 
+  it('does not tell a new judge of fixes that have come back from a jump', () => {
+    const drive = new Drive();
+    drive.fixes(30);
+    drive.go(1).fix(300);
+    expect(drive.judge.refused).not.toBeNull();
+    expect(drive.go(1).fix().verdict).toBe('reacquiring');
+    expect(drive.judge.refused).toBeNull();
+  });
+
   it('does not call all earlier fixes lies when false ones drive about a far airport at a red light', () => {
     const drive = new Drive();
     drive.fixes(150);

@@ -358,7 +358,8 @@ export class GnssIntegrity {
 
   /** The latest fix, if its like are refused. */
   get refused(): SeenFix | null {
-    return this.distrust?.isSpoof ? this.stream.last : null;
+    const { distrust, stream } = this;
+    return distrust?.isSpoof && stream.last?.segment === distrust.refusedSegment ? stream.last : null;
   }
 
   /** Later fixes have been found to lie. Not before the last of those that had long been with the car. */
