@@ -32,7 +32,9 @@ export class UntoldPushes {
     this.hasTold ||= Math.abs(fix.speedMps - this.from.speedMps) >= PUSH_MPS;
     const untold = unfelt?.untold;
     if (this.hasTold || untold?.tUs !== fix.tUs || untold.fromUs < this.from.tUs) return 0;
-    if (untold.mps >= PUSH_MPS) this.missed ??= fix;
+    // All that a phone feels while it lies still are its own errors.
+    const layStill = fix.felt.stillForS * 1_000_000 >= fix.tUs - untold.fromUs;
+    if (untold.mps >= PUSH_MPS && !layStill) this.missed ??= fix;
     return this.missed && secondsBetween(this.missed, fix) >= TOLD_AFTER_S ? UNFELT : 0;
   }
 }
