@@ -28,6 +28,8 @@ interface StreamPlace {
  */
 export class Distrust {
   readonly sinceUs: number;
+  /** For how long the phone had felt a drive by then. */
+  private readonly drivenS: number | undefined;
   /** Fixes were refused, and not only far from the dead reckoning. */
   isSpoof = false;
   /** The refused stream began out of the car's reach. */
@@ -57,6 +59,7 @@ export class Distrust {
     private readonly config: IntegrityConfig,
   ) {
     this.sinceUs = seen.tUs;
+    this.drivenS = known.phone?.drivenS;
     this.refusedFix = seen;
     this.speedScale = known.speedScale ?? 1;
     this.trial = this.newTrial(seen);
@@ -109,8 +112,8 @@ export class Distrust {
   }
 
   /** Whether enough fixes in a row are back on the dead reckoning. */
-  hasReturned({ seen, known }: Case, echoes: EchoTest): boolean {
-    if (echoes.isEcho || !this.isBack(seen, known)) {
+  hasReturned({ seen, known }: Case, echoes: EchoTest, { last }: Trust): boolean {
+    if (echoes.isEcho || !(this.isBack(seen, known) || this.isBackAtStand(seen, known, last))) {
       this.streak = null;
       return false;
     }
@@ -170,6 +173,12 @@ export class Distrust {
       h => h.distanceM < (1 - slipBackShare) * slippedM && isNear(h, seen, config, slipBackSigmas),
     );
     return returned || (!witnessed && isNearSure(places, seen, config, slipBackSigmas));
+  }
+
+  /** Whether they are back where they had jumped from, and the phone has felt no drive since. The car may have fallen silent. */
+  private isBackAtStand(seen: SeenFix, { phone }: Case['known'], last: SeenFix | null): boolean {
+    if (!this.jumped || !last || !phone || phone.drivenS !== this.drivenS) return false;
+    return isNear({ distanceM: haversineM(last, seen), sigmaM: last.sigmaM }, seen, this.config);
   }
 
   private wayToProveM(place: StreamPlace, trust: Trust): number {
