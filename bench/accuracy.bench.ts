@@ -1,7 +1,8 @@
-/** How far the dot is off without satellites, in simulated city drives and in a recorded minute. */
+/** How far the dot is off without satellites: in simulated city drives, with good and poor phones, and in a recorded minute. */
 import { join } from 'node:path';
 import { bearingRad, haversineM } from '../src/nav/geo/geodesy';
 import type { AccuracyTask, Reading, Way } from './accuracyDrive';
+import type { PhoneDriveTask } from './accuracyPhoneDrive';
 import { CITIES } from './cityRoads';
 import { inParallel } from './parallel';
 import { integratePlainly } from './plainIntegration';
@@ -10,6 +11,8 @@ import { replay } from './replay';
 import { table } from './table';
 
 const DRIVES_PER_CITY = 8;
+const PHONE_DRIVES_PER_CITY = 4;
+const JAM_MIN = 10;
 
 const WAYS: Record<Way, string> = {
   plain: 'plain integration',
@@ -17,18 +20,27 @@ const WAYS: Record<Way, string> = {
   roads: 'with the road graph',
 };
 
+const SPEEDS: Record<AccuracyTask['speed'], string> = {
+  obd: 'OBD, whole km/h',
+  wheels: 'four wheels',
+};
+const speeds = Object.keys(SPEEDS) as AccuracyTask['speed'][];
+
+/** What the phone's gyroscope reads at rest, °/s. */
+const GYROSCOPES: Record<string, PhoneDriveTask['atRestDegps']> = {
+  good: 0,
+  'reads 1°/s at rest': 1,
+  none: null,
+};
+
 export default async function accuracy(): Promise<void> {
   await simulatedDrives();
+  await phonesAndAdapters();
   recorded();
 }
 
 async function simulatedDrives(): Promise<void> {
-  const speeds = ['obd', 'wheels'] as const;
-  const tasks = speeds.flatMap(speed =>
-    CITIES.flatMap(city =>
-      Array.from({ length: DRIVES_PER_CITY }, (_, i): AccuracyTask => ({ city, speed, seed: i + 1 })),
-    ),
-  );
+  const tasks = speeds.flatMap(speed => cityDrives(speed, DRIVES_PER_CITY));
   const drives = await inParallel<AccuracyTask, Reading[]>(
     join(import.meta.dirname, 'accuracyDrive.ts'),
     tasks,
@@ -41,7 +53,7 @@ async function simulatedDrives(): Promise<void> {
         const shares = readings.map(({ errorM, drivenM }) => errorM[way] / drivenM);
         const onRoad = readings.reduce((sum, reading) => sum + reading.onRoad[way], 0) / readings.length;
         return {
-          'car speed': speed === 'obd' ? 'OBD, whole km/h' : 'four wheels',
+          'car speed': SPEEDS[speed],
           'no fix for': `${minutes} min`,
           position: WAYS[way],
           median: metres(quantile(errors, 0.5)),
@@ -53,6 +65,36 @@ async function simulatedDrives(): Promise<void> {
     }),
   );
   table(`Position error without satellites, ${2 * DRIVES_PER_CITY} drives in ${CITIES.join(' and ')}`, rows);
+}
+
+/** Better hardware must never give a worse dot: no row may be plainly worse than one with a poorer phone or adapter. */
+async function phonesAndAdapters(): Promise<void> {
+  const kinds = Object.entries(GYROSCOPES).flatMap(([gyroscope, atRestDegps]) =>
+    speeds.map(speed => ({ gyroscope, atRestDegps, speed })),
+  );
+  const drives = await inParallel<PhoneDriveTask, number[]>(
+    join(import.meta.dirname, 'accuracyPhoneDrive.ts'),
+    kinds.flatMap(({ speed, atRestDegps }) =>
+      cityDrives(speed, PHONE_DRIVES_PER_CITY).map(drive => ({ ...drive, atRestDegps, jamMin: JAM_MIN })),
+    ),
+  );
+  const perKind = CITIES.length * PHONE_DRIVES_PER_CITY;
+  table(
+    `Position error during a jam of ${JAM_MIN} minutes, with the road graph, ${perKind} drives in ${CITIES.join(' and ')}`,
+    kinds.map(({ gyroscope, speed }, i) => {
+      const errorsM = drives.slice(i * perKind, (i + 1) * perKind).flat();
+      return {
+        "phone's gyroscope": gyroscope,
+        'car speed': SPEEDS[speed],
+        median: metres(quantile(errorsM, 0.5)),
+        '90 %': metres(quantile(errorsM, 0.9)),
+      };
+    }),
+  );
+}
+
+function cityDrives(speed: AccuracyTask['speed'], perCity: number): AccuracyTask[] {
+  return CITIES.flatMap(city => Array.from({ length: perCity }, (_, i) => ({ city, speed, seed: i + 1 })));
 }
 
 /** The recorded receiver reports its speed at once, unlike a phone's. */
