@@ -346,6 +346,12 @@ export class GnssIntegrity {
     return this.distrust?.jumped === true;
   }
 
+  /** Whether the latest fixes have leapt aside within the car's reach, as in a reflection. */
+  get sawLeap(): boolean {
+    const { last } = this.stream;
+    return last !== null && this.reflection.mayLast(last.tUs);
+  }
+
   /** Whether the refused fixes had been believed until they slipped away from the car. */
   get sawSlip(): boolean {
     return this.distrust?.trial.slipped === true;
