@@ -119,9 +119,9 @@ export class FilterCopies {
     this.dtS = this.turnRad = this.standingS = this.pausedS = 0;
   }
 
-  /** The filter has been wrong since then, and so are the copies made of it. */
-  dropSince(tUs: number): void {
-    this.list = this.list.filter(({ sinceUs }) => sinceUs < tUs);
+  /** The filter or the fixes were wrong from then on, and so is who learnt from them where the car was. */
+  dropSince(fromUs: number, toUs = Number.POSITIVE_INFINITY): void {
+    this.list = this.list.filter(({ placedUs }) => placedUs < fromUs || placedUs >= toUs);
   }
 
   /** Copies the filter when it is time. `ekf` is the filter right after the fix, which started at `startedUs`. */

@@ -113,6 +113,9 @@ export class FilterCopy {
   /** The same by what another witness has seen too. */
   readonly witnessed = new Streak();
 
+  /** When it last learnt from others where the car was. */
+  placedUs: number;
+
   /** Nobody knows how the car turned while the phone was silent. */
   lost = false;
 
@@ -157,7 +160,7 @@ export class FilterCopy {
     this.feltRad = feltRad;
     ekf.doubtYawScale(config.yawScaleSigma);
     this.sinceUs = first.tUs;
-    this.offsetUs = first.tUs;
+    this.offsetUs = this.placedUs = first.tUs;
     this.beforePause = ekf.P.slice();
     this.e = first.e;
     this.n = first.n;
@@ -223,7 +226,7 @@ export class FilterCopy {
     ekf.shift(ekf.east - (e - offset.e), ekf.north - (n - offset.n));
     this.e = e - offset.ledE;
     this.n = n - offset.ledN;
-    this.offsetUs = fix.tUs;
+    this.offsetUs = this.placedUs = fix.tUs;
     this.lost = false;
     return true;
   }
