@@ -260,8 +260,8 @@ export class GnssIntegrity {
     const { tUs, lat, lon, hAccM } = fix;
     const sigmaM = (hAccM * 2) / 3;
     const seen = stream.add({ tUs, lat, lon, sigmaM, distanceM, unknownSpeedS, track }, leapsAside);
-    const goesOn = previous && !stream.isLate && tUs - previous.tUs <= config.continuityUs;
-    if (goesOn) this.reflection.note(besideWay(previous, fix), tUs);
+    if (!previous || tUs - previous.tUs > config.continuityUs) this.reflection.restart();
+    else if (!stream.isLate) this.reflection.note(besideWay(previous, fix), tUs);
     if (stream.hasJumped) distrust?.streamBegan(seen);
     if (stream.hasBegun || !felt) phone.restart();
     if (felt) phone.note(felt, known.roadBeside);
