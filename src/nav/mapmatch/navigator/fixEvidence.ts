@@ -81,8 +81,8 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
     hypotheses,
     guess: hypotheses ? null : byFilter(s, place),
     fromReckoned: s.filter && fromFilter(s.filter, place),
-    // The copies of the filter tell when fixes leave the car, and these were never with it.
-    slip: integrity.sawJump ? null : askCopies(s, fix, place, offRoads),
+    // The copies of the filter tell when fixes leave the car, and would learn from these where it is and how it turns.
+    slip: integrity.isForeign(fix, hypotheses) ? null : askCopies(s, fix, place, offRoads),
     echo: echoOf(s, fix, place, ahead),
     roadBeside: beside,
     latestRoadShare,
