@@ -15,6 +15,8 @@ export interface FirstFix {
   /** Where the fix has the car by now. */
   e: number;
   n: number;
+  /** The car's course by now, when the fix has one. */
+  courseRad: number | null;
 }
 
 /** A fix in the navigator's frame, which shows where the car was `lagS` before. */

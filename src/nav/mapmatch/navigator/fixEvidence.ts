@@ -168,7 +168,7 @@ function notePush(s: NavState, { tUs, speedMps, courseRad = 0 }: NavFix): void {
 }
 
 /** The course that the fix would have by now, with the turn since then. */
-function courseNow(
+export function courseNow(
   { filter, config }: NavState,
   { courseRad, speedMps = 0 }: NavFix,
   atUs: number,
