@@ -410,6 +410,10 @@ export class DrEkf {
     this.P[PSI * STATES + PSI] += sigmaRad * sigmaRad;
   }
 
+  inflateSpeed(sigmaMps: number): void {
+    this.P[V * STATES + V] += sigmaMps * sigmaMps;
+  }
+
   /** The car is where it would be so many seconds later. */
   moveAhead(byS: number): void {
     this.x[E] += byS * this.x[V] * sin(this.x[PSI]);

@@ -21,6 +21,8 @@ const MANOEUVRE_RAD = Math.PI / 6;
 /** A manoeuvring car has moved by up to this much per radian. */
 const MANOEUVRE_M_PER_RAD = 6;
 
+const ANY_SPEED_MPS = 50;
+
 /** No car gathers speed faster, m/s². */
 const MOST_GATHERED = 4;
 /** Within less a car that stood hasn't come far. */
@@ -69,6 +71,8 @@ function onTurn(s: NavState, tUs: number, yawRate: number, valid: boolean): void
 export function onSpeed(s: NavState, reading: NavSpeed): void {
   advance(s, reading.tUs, heldYaw(s, reading.tUs));
   driveOffMissed(s, reading);
+  // Until now only satellites have told its speed. They may have lied, and that tells nothing of how the car reads.
+  if (!s.lastSpeed) eachOwnFilter(s, ekf => ekf.inflateSpeed(ANY_SPEED_MPS));
   if (s.lastSpeed && s.lastSpeed.source !== reading.source) changeSource(s, s.lastSpeed, reading);
   s.lastSpeed = reading;
   // The phone may be silent as the car drives off.
