@@ -1,16 +1,14 @@
 import { wrapAngle } from '../../geo/angle';
 import { cos, sin } from '../../geo/portableMath';
-import type { DrEkf } from '../ekf';
 import type { OdometryChunk } from '../odometry';
 import type { ParticleFilter } from '../particleFilter';
+import { isHeadingLost, separateLostHeading } from './lostHeading';
 import type { NavState } from './navState';
 
 const SAME_WAY_RAD = Math.PI / 4;
 
 /** So long after a turn, guesses strung along one road share all but the place along it. */
 const STRUNG_OUT_M = 500;
-/** Beyond this sigma the heading may be anything, as after a turn with the phone in a hand. */
-const LOST_HEADING_RAD = Math.PI / 6;
 /** Without a heading to hold them together the guesses never gather as closely as otherwise: this share is enough. */
 const LOST_SHARE = 0.8;
 /** A variance that says nothing, m². */
@@ -81,14 +79,6 @@ function updatePosition(s: NavState, matcher: ParticleFilter, { t1Us, distanceM 
 }
 
 /**
- * The filter ties the errors of position and heading together by a straight line, which holds for small ones only. With
- * a lost heading, a correction of either would throw the other anywhere and call it certain, so each is corrected alone.
- */
-function separateLostHeading(ekf: DrEkf): void {
-  if (ekf.psiSigma > LOST_HEADING_RAD) ekf.relocate(ekf.east, ekf.north, ekf.positionSigma);
-}
-
-/**
  * How well the road tells the position. Across it, always; along it, once after each turn. The pose's own
  * covariance is turned into the road's axes, floored there, and turned back.
  */
@@ -118,7 +108,7 @@ function roadCovariance(
 }
 
 function hasLostHeading({ filter, map, stats }: NavState): boolean {
-  if (!filter || filter.ekf.psiSigma <= LOST_HEADING_RAD) return false;
+  if (!filter || !isHeadingLost(filter.ekf)) return false;
   return map.lostHeading.isSettled(stats.obdDistanceM);
 }
 
