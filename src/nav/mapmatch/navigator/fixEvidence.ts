@@ -83,7 +83,7 @@ export function evidenceOn(s: NavState, fix: NavFix, place: FixPlace): FixEviden
     fromReckoned: s.filter && fromFilter(s.filter, place),
     // The copies of the filter tell when fixes leave the car, and would learn from these where it is and how it turns.
     slip: integrity.isForeign(fix, hypotheses) ? null : askCopies(s, fix, place, offRoads),
-    echo: echoOf(s, fix, place, ahead),
+    echo: echoOf(s, fix, place),
     roadBeside: beside,
     latestRoadShare,
     roadShare: distrusts ? map.fixFit.latestShare : null,
@@ -126,14 +126,14 @@ export function fromFilter(filter: TrackedFilter, { e, n, atUs }: FixPlace): Off
 }
 
 /** Notes how far the car has come, and compares a distrusted fix with its way. */
-function echoOf(s: NavState, fix: NavFix, { e, n, atUs }: FixPlace, ahead: number): Echo | null {
+function echoOf(s: NavState, fix: NavFix, { e, n, atUs }: FixPlace): Echo | null {
   const { filter, wake } = s;
   if (!filter) return null;
   wake.note(fix.tUs, filter.at(atUs));
   if (!s.integrity.distrusts || !followsCar(s)) return null;
   const { speedMps = 0, courseRad = 0 } = fix;
   const moving = { e, n, vE: speedMps * sin(courseRad), vN: speedMps * cos(courseRad) };
-  return { inWake: ahead < -IN_LINE_COS, moves: wake.moves(moving) };
+  return { inWake: wake.passed(moving), moves: wake.moves(moving) };
 }
 
 /** How far ahead of the car a fix lies, as a share of its distance: −1 right behind it, 1 right before it. */
