@@ -90,6 +90,7 @@ export class Distrust {
   streamBegan(fix: SeenFix): void {
     this.trial = this.newTrial(fix);
     this.isCarried = false;
+    this.streak = null;
   }
 
   /** The car stands on something that moves, so its fixes never slipped away. */
