@@ -46,13 +46,17 @@ const TABLES: Record<string, Omit<DayChoice, 'seed'>> = {
 };
 
 export default async function everyday(): Promise<void> {
-  for (const title of chosenDays(TABLES)) await drive(title, TABLES[title]);
+  const titles = chosenDays(TABLES);
+  const seeds = DAY ? [DAY] : chosenSeeds(DAYS);
+  const choices = titles.flatMap(title => seeds.map((seed): DayChoice => ({ seed, ...TABLES[title] })));
+  const days = await inParallel<DayChoice, Second[]>(join(import.meta.dirname, 'everydayDrive.ts'), choices);
+  for (const title of titles) {
+    showDays(title, choices.splice(0, seeds.length), days.splice(0, seeds.length));
+  }
 }
 
-async function drive(title: string, day: Omit<DayChoice, 'seed'>): Promise<void> {
-  const [faults, mostS] = day.satellitesLie ? [LIE_FAULTS, LIE_SEEN_S] : [HONEST_FAULTS, 0];
-  const choices = (DAY ? [DAY] : chosenSeeds(DAYS)).map((seed): DayChoice => ({ seed, ...day }));
-  const days = await inParallel<DayChoice, Second[]>(join(import.meta.dirname, 'everydayDrive.ts'), choices);
+function showDays(title: string, choices: readonly DayChoice[], days: readonly Second[][]): void {
+  const [faults, mostS] = TABLES[title].satellitesLie ? [LIE_FAULTS, LIE_SEEN_S] : [HONEST_FAULTS, 0];
   if (DAY) showDay(choices[0], days[0], faults);
   const rows = Object.keys(faults).map(fault =>
     days.flatMap((seconds, i) => {
