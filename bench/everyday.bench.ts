@@ -1,5 +1,6 @@
 /**
- * On how many random days the dot misleads: where satellites are jammed but never lie, and where they lie for some minutes.
+ * On how many random days the dot misleads: where satellites are jammed but never lie, where they lie for some minutes, and
+ * where they do so in turns with the true ones.
  * `DAY=31 DAYS=lie npm run bench everyday` shows that day second by second; SEED and DRIVES choose others.
  */
 import { join } from 'node:path';
@@ -41,8 +42,10 @@ const LIE_SEEN_S = 10;
 
 const TABLES: Record<string, Omit<DayChoice, 'seed'>> = {
   'Everyday drives with an adapter': {},
-  'The same days when satellites lie for some minutes': { satellitesLie: true, withAdapter: true },
-  'When they lie, and there is no adapter': { satellitesLie: true, withAdapter: false },
+  'The same days when satellites lie for some minutes': { satellitesLie: 'all the while', withAdapter: true },
+  'When they take turns with the true ones': { satellitesLie: 'in turns', withAdapter: true },
+  'When they lie, and there is no adapter': { satellitesLie: 'all the while', withAdapter: false },
+  'When they take turns, and there is no adapter': { satellitesLie: 'in turns', withAdapter: false },
 };
 
 export default async function everyday(): Promise<void> {

@@ -32,6 +32,8 @@ export type Happening = { fromS: number; toS: number } & (
   | { what: 'satellites jammed'; networkM?: number }
   /** Each receiver around believes to be at a place so far from the car, and to stand or circle there. */
   | { what: 'satellites lie'; awayM: number; headingRad: number; circlingMps: number }
+  /** In the midst of a lie. Houses reflect them at times, so that the fixes lie so far beside the car. */
+  | { what: 'true satellites heard'; awayM: number; headingRad: number }
   | { what: 'phone carried away'; awayM: number }
   | { what: 'phone knocked'; turnDeg: number }
   | { what: 'night'; hours: number }
@@ -43,8 +45,8 @@ const FOR_GOOD = Number.POSITIVE_INFINITY;
 
 export interface DayChoice {
   seed: number;
-  /** Once on the day, for some minutes. */
-  satellitesLie?: boolean;
+  /** Once on the day, for some minutes: all the while, or in turns with the true ones. */
+  satellitesLie?: 'all the while' | 'in turns';
   /** Left to chance if not said. */
   withAdapter?: boolean;
 }
@@ -86,6 +88,10 @@ export function randomDay({ seed, satellitesLie, withAdapter }: DayChoice): Rand
   }
   // With dice of their own, the lies leave the rest of the day as it is.
   if (satellitesLie) happenings.push(...randomLie(new Dice(13 * seed + 8), parked, happenings));
+  // They stand before the lie, since the first that fits a moment counts.
+  if (satellitesLie === 'in turns') {
+    happenings.unshift(...trueTurns(new Dice(17 * seed + 2), happenings.at(-1)!));
+  }
 
   const map = dice.hits(0.85) || dice.hits(0.4) ? roads : null;
   // The engine shakes the phone.
@@ -100,9 +106,10 @@ export function randomDay({ seed, satellitesLie, withAdapter }: DayChoice): Rand
     ),
   };
   const satellites = {
-    interference: happenings.flatMap((one): Interference[] =>
-      one.what === 'satellites lie' ? [{ kind: 'spoofed', to: placeOf(one, motion), ...one }] : [],
-    ),
+    interference: happenings.flatMap((one): Interference[] => {
+      if (one.what === 'true satellites heard') return [{ kind: 'reflected', ...one }];
+      return one.what === 'satellites lie' ? [{ kind: 'spoofed', to: placeOf(one, motion), ...one }] : [];
+    }),
   };
   const drive = simulateDrive(graph, route, { seed, legs, car: { speed: 'none' }, phone, satellites });
   return { map, drive, happenings, adapter, speedReadsHigh, answers: dice.hits(0.7) };
@@ -250,6 +257,24 @@ function randomLie(dice: Dice, parked: readonly Halt[], happenings: readonly Hap
   };
   if (dice.hits(0.6)) return [lie];
   return [{ what: 'satellites jammed', fromS: fromS - dice.between(20, 120), toS: fromS }, lie];
+}
+
+/** Houses hide now the true satellites and now the false ones, and reflect the true ones for some seconds. */
+function trueTurns(dice: Dice, lie: Happening): Happening[] {
+  const what = 'true satellites heard';
+  const turnS = () => 3 * 50 ** dice.uniform();
+  const turns: Happening[] = [];
+  for (let fromS = lie.fromS + turnS(); fromS < lie.toS; fromS = turns.at(-1)!.toS + turnS()) {
+    const reflectedForS = dice.between(2, 10);
+    const trueForS = turnS();
+    const reflectedS = fromS + dice.oneOf(0, dice.between(0, trueForS));
+    const headingRad = dice.between(-Math.PI, Math.PI);
+    turns.push(
+      { what, fromS: reflectedS, toS: reflectedS + reflectedForS, awayM: dice.between(20, 90), headingRad },
+      { what, fromS, toS: fromS + reflectedForS + trueForS, awayM: 0, headingRad },
+    );
+  }
+  return turns;
 }
 
 function placeOf({ fromS, awayM, headingRad }: Lie, { frame, e, n }: TrueMotion): LatLon {
