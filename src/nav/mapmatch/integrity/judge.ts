@@ -180,8 +180,6 @@ export class GnssIntegrity {
 
   private backOnReckoning(it: Case, distrust: Distrust): Proof | null {
     if (!distrust.hasReturned(it, this.echoes, this.trust)) return null;
-    // A guess vouches for little, so the next ones may prove themselves soon.
-    if (!it.known.hypotheses) this.phone.forget();
     return { detail: `back on the dead reckoning after ${seconds(it.seen.tUs - distrust.sinceUs)}` };
   }
 
