@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ConnectRequest } from './vehicleLinkTypes';
 import { createWebBluetoothLink } from './webBluetooth';
@@ -160,6 +162,24 @@ test('tries until the limit, and without one until the disconnect', async () => 
   const tries = gatt.connect.mock.calls.length;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(gatt.connect.mock.calls.length).toBe(tries);
+});
+
+test('an adapter that stays out of reach leaves nothing of each try in memory', async () => {
+  const { link, gatt } = createBrowser();
+  const problems: WeakRef<Error>[] = [];
+  // The mock would keep what it answered.
+  const connect = async () => {
+    const problem = new Error('out of reach');
+    problems.push(new WeakRef(problem));
+    throw problem;
+  };
+  Object.assign(gatt, { connect });
+  link.connect({ ...REQUEST, timeoutMs: 0 }).catch(() => {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  expect(problems.length).toBeGreaterThan(50);
+  expect(problems.filter(problem => problem.deref()).length).toBeLessThan(5);
 });
 
 test('a connect that Chrome never ends is given up and made again', async () => {
