@@ -103,7 +103,7 @@ export class GattConnection {
     over: Promise<never>,
   ): Promise<GattSerial | { problem: string }> {
     try {
-      return await Promise.race([openSerial(target, request, this.events.onText), over]);
+      return await openSerial(target, request, this.events.onText, over);
     } catch (error) {
       if (error instanceof LinkFailure) throw error;
       if ((error as Error).name === 'SecurityError') {
@@ -120,6 +120,7 @@ async function openSerial(
   target: BluetoothDevice,
   request: ConnectRequest,
   onText: ConnectionEvents['onText'],
+  over: Promise<never>,
 ): Promise<GattSerial> {
   let isLate = false;
   const open = async () => {
@@ -130,12 +131,14 @@ async function openSerial(
   let timer: ReturnType<typeof setTimeout> | undefined;
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
-      isLate = true;
       target.gatt?.disconnect();
       reject(new Error(`no answer in ${ATTEMPT_MS / 1000} s`));
     }, ATTEMPT_MS);
   });
-  return Promise.race([open(), limit]).finally(() => clearTimeout(timer));
+  return Promise.race([open(), limit, over]).finally(() => {
+    isLate = true;
+    clearTimeout(timer);
+  });
 }
 
 function answerFor({ name }: BluetoothDevice, { candidate, dump }: GattSerial): ConnectAnswer {

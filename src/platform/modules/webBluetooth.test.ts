@@ -204,6 +204,18 @@ test('a connect that Chrome never ends is given up and made again', async () => 
   expect(events).toEqual(['7E8']);
 });
 
+test('a connect that was given up leaves the next one alone', async () => {
+  const { link, gatt } = createBrowser();
+  gatt.connect.mockReturnValueOnce(new Promise(() => {}));
+  const first = expect(link.connect(REQUEST)).rejects.toMatchObject({ code: 'cancelled' });
+  await vi.advanceTimersByTimeAsync(5000);
+  await link.connect(REQUEST);
+  await first;
+  gatt.disconnect.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(gatt.disconnect).not.toHaveBeenCalled();
+});
+
 test('where a device has several serial services, the one that answers is taken', async () => {
   const { link, services, written, say, events } = createBrowser();
   const [adapter] = services;
