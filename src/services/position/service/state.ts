@@ -97,7 +97,7 @@ export interface PositionState {
     movingUs: number;
     /** When a speed last came from a car with the driver in it. */
     inUseUs: number;
-    /** `silentCar`: when satellites last showed that the car drove on in silence. */
+    /** `navigatorRun`: when satellites last showed that the car drove on in silence. */
     droveOnUs: number;
     /** The car's last word was that it drives. */
     isDriving: boolean;
@@ -167,7 +167,7 @@ export interface PositionState {
 
     /** `reckonedDot`: time of the estimate that the dot was last drawn at. */
     reckonedUs: number;
-    /** `reckonedDot` and `heldDot`: what the standing position rests on. */
+    /** `reckonedDot`, `heldDot` and `feeding`: what the standing position rests on. */
     news: LastNews | null;
   };
 }
