@@ -37,6 +37,16 @@ export function changedFiles() {
 
 /** The unit tests that reach one of these files through imports, those first that are nearest to it. */
 export function testsTouchedBy(changed) {
+  return reaching(changed).filter(file => UNIT_TEST.test(file));
+}
+
+/** Whether a benchmark opens a page. */
+export function needsBrowser(benchmark) {
+  return reaching(['e2e/browser.ts']).includes(`bench/${benchmark}.bench.ts`);
+}
+
+/** These files and all that import them, be it through others; those first that are nearest. */
+function reaching(files) {
   const users = new Map();
   for (const file of codeFiles()) {
     for (const imported of importsOf(file, { types: false }).map(moduleOf)) {
@@ -45,7 +55,7 @@ export function testsTouchedBy(changed) {
     }
   }
   // A map grows while it is walked, so this reaches one import farther with each round.
-  const reached = new Set(changed.filter(file => CODE.test(file)));
+  const reached = new Set(files.filter(file => CODE.test(file)));
   const modules = new Set([...reached].map(moduleOf));
   for (const module of modules) {
     for (const user of users.get(module) ?? []) {
@@ -53,7 +63,7 @@ export function testsTouchedBy(changed) {
       modules.add(moduleOf(user));
     }
   }
-  return [...reached].filter(file => UNIT_TEST.test(file));
+  return [...reached];
 }
 
 /** The path that imports say: without its ending, and the same for a device's module and its twin in memory. */
