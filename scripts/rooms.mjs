@@ -25,7 +25,7 @@ const ROOMS = {
   entry: [...HOUSE, 'car', 'routes'],
 };
 
-const OUTSIDE = /^(maps|bench|e2e|scripts)\//;
+const OUTSIDE = /^(maps|bench|e2e|scripts)\/|\/testing\//;
 const TEST = /\.test\.tsx?$|\/testing\//;
 
 /** The last that fits: a room within another stands below it in the table. */
