@@ -1,10 +1,13 @@
 // Which tests there are, and which of them a change touches.
 import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { filesIn, importsOf } from './imports.mjs';
 
 const CODE = /\.m?[jt]sx?$/;
 const UNIT_TEST = /\.test\.tsx?$/;
 const BROWSER_TEST = /\.e2e\.ts$/;
+/** Here vitest keeps how long each test file took. */
+const LAST_RUNS = 'node_modules/.vite/vitest';
 
 function codeFiles() {
   return ['src', 'maps', 'bench', 'scripts', 'e2e'].flatMap(filesIn).filter(file => CODE.test(file));
@@ -35,9 +38,23 @@ export function changedFiles() {
   return paths.split('\n').filter(Boolean);
 }
 
-/** The unit tests that reach one of these files through imports, those first that are nearest to it. */
+/**
+ * The unit tests that reach one of these files through imports, those first that are nearest to it: above all the one
+ * that stands beside it.
+ */
 export function testsTouchedBy(changed) {
-  return reaching(changed).filter(file => UNIT_TEST.test(file));
+  const isBeside = test => changed.some(file => file.startsWith(test.replace(UNIT_TEST, '.')));
+  const tests = reaching(changed).filter(file => UNIT_TEST.test(file));
+  return tests.toSorted((a, b) => isBeside(b) - isBeside(a));
+}
+
+/** The tests that took longer than this when they last ran here. */
+export function slowTests(longestMs) {
+  const runs = existsSync(LAST_RUNS) ? filesIn(LAST_RUNS).filter(file => file.endsWith('results.json')) : [];
+  return runs
+    .flatMap(file => JSON.parse(readFileSync(file, 'utf8')).results)
+    .filter(([, { duration }]) => duration > longestMs)
+    .map(([name]) => name.split(':')[1]);
 }
 
 /** Whether a benchmark opens a page. */
