@@ -53,9 +53,9 @@ export function createNavigator(s: PositionState, from?: StartPlace): void {
   else if (place === 'left' && !startFromPlacing(s, car) && car !== null) startFromStoredPose(s, car, false);
 }
 
-/** Where satellites last had the car before the app was left. Nobody knows how far it has come since. */
+/** Where the car was before the app was left. Nobody knows how far it has come since. */
 function believedBefore({ plainFix, capture }: PositionState): KnownPlace | null {
-  if (!plainFix?.isSatellite || !plainFix.nav) return null;
+  if (!plainFix?.nav) return null;
   const { tUs, lat, lon, hAccM } = plainFix.nav;
   return { tUs, lat, lon, sigmaM: hAccM, distanceM: 0, unknownSpeedS: (tUs - capture!.tUs) / 1e6 };
 }
