@@ -114,10 +114,10 @@ export class GnssIntegrity {
     return proof ? this.accept(it, proof) : this.refuseStill(it, distrust);
   }
 
-  /** Whoever lied before a pause goes on to do so from there. Elsewhere they may be true: reflections are refused, too. */
+  /** Whoever lied before a pause, or before others, goes on to do so from there. Elsewhere they may be true: reflections are refused, too. */
   private goesOnLying({ seen }: Case): Objection | null {
     const { lied, stream, config } = this;
-    if (!lied || !stream.hasBegun || stream.hasJumped || haversineM(lied, seen) > config.stoodM) return null;
+    if (!lied || !stream.hasBegun || haversineM(lied, seen) > config.stoodM) return null;
     return { verdict: 'shape', detail: 'the fixes had been found to lie before' };
   }
 
