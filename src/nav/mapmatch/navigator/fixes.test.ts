@@ -411,6 +411,24 @@ describe('a running filter', () => {
     expect(new Set(go(30, 50_000))).toEqual(new Set(['untrusted']));
   });
 
+  it.each([
+    ['believes true ones soon that return after others were led aside on a long straight', 500, 1.2, 0, true],
+    ['is slow to believe false ones that leap as far aside soon after a bend', 20, 0, 600, false],
+  ])('in a silent car %s', (_, straightS, ledMps, asideM, isSoon) => {
+    const car = new SteadyCar();
+    car.phone.tremor = 0.6;
+    const go = (seconds: number, { asideM = 0, ledMps = 0, left = 0 }) =>
+      Array.from({ length: seconds }, (_, s) => {
+        const course = { speedMps: 14, courseRad: car.psi, courseAccRad: 0.05 };
+        return car.drive(1, { kph: 50, left, reads: null }).fix(asideM + ledMps * s, 0, course).status;
+      });
+    go(120, {});
+    go(10, { left: 0.15 });
+    go(straightS, { ledMps });
+    car.drive(4, { kph: 50, reads: null });
+    expect(go(30, { asideM }).includes('accepted')).toBe(isSoon);
+  });
+
   it('finds place and heading again by the first fix after the phone slept through a bend', () => {
     const car = new SteadyCar();
     const go = (seconds: number) =>
