@@ -31,6 +31,16 @@ const TOWN = drawnGraph(
 );
 const WAY = 'IEFBCGKLHD'; // 2.2 km, four minutes
 
+const BENT_STREET = drawnGraph(
+  `
+  A--------+
+            \\
+             \\
+              +--------B
+  `,
+  { metres: 75 },
+);
+
 const OPEN_ROAD = drawnGraph(
   `
   A---------------+
@@ -123,15 +133,18 @@ describe('the dot', () => {
     expect(outcomes[0]).toMatchObject({ status: 'accepted', pose: 'confirmed' });
   });
 
-  it('finds the car on the roads from one Wi-Fi fix and the turns of the drive', () => {
-    const trip = drive('IEFBCGKLHDCGFE', { satellites: jammed(0) });
-    const nav = withRoads();
-    nav.onGnss({ tUs: trip.truth.startUs, ...destinationAtBearing(TOWN.at.I, 0.7, 60), hAccM: 100 });
+  it.each([
+    ['the turns of the drive', 'IEFBCGKLHDCGFE', TOWN],
+    ['the bend of its street, not before it', 'AB', BENT_STREET],
+  ])('finds the car on the roads from one Wi-Fi fix and %s', (_, way, drawn) => {
+    const trip = drive(way, { satellites: jammed(0) }, drawn);
+    const nav = withRoads(drawn);
+    nav.onGnss({ tUs: trip.truth.startUs, ...destinationAtBearing(drawn.at[way[0]], 0.7, 60), hAccM: 100 });
     const { moments, worstM } = follow(nav, trip);
     expect(nav.initialization?.method).toBe('map');
     const foundS = moments.find(m => m.mode === 'dr')!.atS;
     expect(foundS).toBeLessThan(200);
-    expect(worstM(foundS + 30)).toBeLessThan(20);
+    expect(worstM(foundS)).toBeLessThan(20);
   });
 
   it.each<[string, number]>([
