@@ -74,7 +74,7 @@ function onTurn(s: NavState, tUs: number, yawRate: number, valid: boolean): void
 export function onSpeed(s: NavState, reading: NavSpeed): void {
   advance(s, reading.tUs, heldYaw(s, reading.tUs));
   driveOffMissed(s, reading);
-  // Until now only satellites have told its speed. They may have lied, and that tells nothing of how the car reads.
+  // What satellites told of its speed until now may be a lie. Of how the car reads that tells nothing.
   if (!s.lastSpeed) eachOwnFilter(s, ekf => ekf.inflateSpeed(ANY_SPEED_MPS));
   if (s.lastSpeed && s.lastSpeed.source !== reading.source) changeSource(s, s.lastSpeed, reading);
   s.lastSpeed = reading;
