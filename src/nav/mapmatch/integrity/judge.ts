@@ -367,11 +367,6 @@ export class GnssIntegrity {
     return this.distrust?.jumped === true || isFar(hypotheses ?? [], { sigmaM: sigmaOf(hAccM) }, this.config);
   }
 
-  /** When a house last reflected the fixes. */
-  get reflectedSpan(): Reflection['span'] {
-    return this.reflection.span;
-  }
-
   /** Whether the latest fixes have leapt, as into a reflection or out of it. */
   get sawLeap(): boolean {
     const { last } = this.stream;

@@ -121,8 +121,8 @@ export class FilterCopies {
   }
 
   /** The filter or the fixes were wrong from then on, and so is who learnt from them where the car was. */
-  dropSince(fromUs: number, toUs = Number.POSITIVE_INFINITY): void {
-    this.list = this.list.filter(({ placedUs }) => placedUs < fromUs || placedUs >= toUs);
+  dropSince(fromUs: number): void {
+    this.list = this.list.filter(({ placedUs }) => placedUs < fromUs);
   }
 
   /** Copies the filter when it is time. `ekf` is the filter right after the fix, which started at `startedUs`. */

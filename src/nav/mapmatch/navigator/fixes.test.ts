@@ -292,6 +292,21 @@ describe('a running filter', () => {
     expect(car.missM).toBeLessThan(50);
   });
 
+  it('believes true ones after false ones, though the phone has a poor gyro that only the road corrects', () => {
+    const { bytes } = drawnGraph('A-----B', { metres: 4000 });
+    const car = new SteadyCar();
+    car.nav.setRoadGraph(new TiledRoadGraph(memorySource(bytes), car.frame));
+    car.psi = Math.PI / 2;
+    car.phone.gyroOffset = 0.006;
+    const kph = 17;
+    const course = { speedMps: kph / 3.6, courseRad: car.psi, courseAccRad: 0.05 };
+    const go = (seconds: number) =>
+      Array.from({ length: seconds }, () => car.drive(1, { kph }).fix(0, 0, course).status);
+    go(90);
+    for (let s = 0; s < 90; s++) car.drive(1, { kph }).fix(25_000 - car.e, 0, { speedMps: 0 });
+    expect(go(30).slice(10)).not.toContain('untrusted');
+  });
+
   it('does not take fixes that were led ahead along the road for true because they lie on it', () => {
     const { bytes } = drawnGraph('A-----B', { metres: 4000 });
     const car = new SteadyCar();
