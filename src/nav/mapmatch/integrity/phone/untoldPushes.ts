@@ -16,10 +16,13 @@ export class UntoldPushes {
   /** The first one since then that missed a push. */
   private missed: FeltFix | null = null;
   private hasTold = false;
+  /** Fixes have been held for false, and not cleared of that yet. */
+  private hasAccused = false;
 
   restart(): void {
     this.from = null;
     this.hasTold = false;
+    this.hasAccused = false;
   }
 
   /** Takes the next fix, and tells how much it speaks against them all. */
@@ -30,11 +33,17 @@ export class UntoldPushes {
       this.missed = null;
     }
     this.hasTold ||= Math.abs(fix.speedMps - this.from.speedMps) >= PUSH_MPS;
+    if (this.hasTold && this.hasAccused) {
+      this.hasAccused = false;
+      return -UNFELT;
+    }
     const untold = unfelt?.untold;
     if (this.hasTold || untold?.tUs !== fix.tUs || untold.fromUs < this.from.tUs) return 0;
     // All that a phone feels while it lies still are its own errors.
     const layStill = fix.felt.stillForS * 1_000_000 >= fix.tUs - untold.fromUs;
     if (untold.mps >= PUSH_MPS && !layStill) this.missed ??= fix;
-    return this.missed && secondsBetween(this.missed, fix) >= TOLD_AFTER_S ? UNFELT : 0;
+    const accuses = this.missed !== null && secondsBetween(this.missed, fix) >= TOLD_AFTER_S;
+    this.hasAccused ||= accuses;
+    return accuses ? UNFELT : 0;
   }
 }
