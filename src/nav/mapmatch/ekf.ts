@@ -382,6 +382,14 @@ export class DrEkf {
     this.P[BW * STATES + BW] = Math.max(this.variance(BW), sigma * sigma);
   }
 
+  /** On a straight road the yaw rate reads so many times as much as before. */
+  scaleBias(by: number): void {
+    const { x, P } = this;
+    x[BW] *= by;
+    for (let i = 0; i < STATES; i++) P[BW * STATES + i] *= by;
+    for (let i = 0; i < STATES; i++) P[i * STATES + BW] *= by;
+  }
+
   /** From now on the yaw rate reads 0 at rest. By what it read before, the heading may be off by so much. */
   changeGyro(headingSigmaRad: number): void {
     const { initBiasSigma } = this.config;

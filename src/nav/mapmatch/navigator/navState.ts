@@ -1,5 +1,5 @@
 import type { LocalFrame } from '../../geo/frame';
-import { DEFAULT_EKF_CONFIG, type EkfConfig, type EkfParams } from '../ekf';
+import { DEFAULT_EKF_CONFIG, type DrEkf, type EkfConfig, type EkfParams } from '../ekf';
 import { GnssLagEstimator } from '../gnssLag';
 import { ImuProcessor } from '../imu';
 import type { NavFix, NavSpeed } from '../inputs';
@@ -88,6 +88,8 @@ export interface NavState {
   lastBiasUpdateUs: number;
   /** Turn rates come from the wheels, through a level phone that is never handled. */
   wheelYaw: boolean;
+  /** The filter that was last turned by the wheels alone, and what uneven tyres may have added; null while the phone tells turns. */
+  tyres: { ekf: DrEkf; unevenRadps: number } | null;
 
   readonly track: RelativeTrack;
 
@@ -195,6 +197,7 @@ export function newNavState(partial: Partial<NavConfig>, onMatcherError: (error:
     standstill: false,
     lastBiasUpdateUs: Number.NEGATIVE_INFINITY,
     wheelYaw: false,
+    tyres: null,
     track: new RelativeTrack(),
     frame: null,
     filter: null,
