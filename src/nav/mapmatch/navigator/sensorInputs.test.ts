@@ -68,6 +68,16 @@ it('drives off with a car whose phone fell silent at the lights', () => {
   expect(car.missM).toBeLessThan(10);
 });
 
+it.each([
+  ['knows how little it knows of a car whose adapter hung at 0 km/h as it pulled away', 25, true],
+  ['thinks nothing of a single false 0 on the way', 0.5, false],
+])('%s', (_, hungS, isDoubted) => {
+  const car = started().drive(hungS, { kph: 50, reads: 0 }).drive(1, { kph: 50 });
+  const { accuracyM } = car.nav.estimate()!;
+  expect(accuracyM).toBeGreaterThan(car.missM / 3);
+  expect(accuracyM > 50).toBe(isDoubted);
+});
+
 it('counts a turn that the speedometer slept through, and widens its accuracy', () => {
   const car = started().drive(6, { kph: 0 });
   const before = car.nav.estimate()!.accuracyM;
