@@ -324,6 +324,14 @@ export class GnssIntegrity {
     this.distrust?.slipUndone(vouched && !this.trust.restsOnProof(place));
   }
 
+  /** The car told that it stood while it drove, so those may be true that were refused for moving. */
+  onCarMistaken(): void {
+    this.distrust = null;
+    this.isUncompared = true;
+    this.shape.restart();
+    this.first.restart();
+  }
+
   /** The driver has said where the car is, whatever the fixes said until now. */
   onPlaced(place: KnownPlace): void {
     this.distrust = null;

@@ -109,7 +109,12 @@ function driveOffMissed(s: NavState, reading: NavSpeed): void {
   const feltS = isHeld ? drivenS - silence.drivenS - sleptS : 0;
   // Nobody knows for how long a car that was under way before has driven.
   const awayS = wasUnderWay(s, reading) ? Number.POSITIVE_INFINITY : 0;
-  const missedS = awayS + feltS + hungS(s, reading) + (rawKph > 0 && readsZero(s) ? sleptS : 0);
+  const hungS = hungForS(s, reading);
+  if (hungS >= LEAST_MISSED_S) {
+    s.stats.unknownSpeedS += hungS;
+    s.integrity.onCarMistaken();
+  }
+  const missedS = awayS + feltS + hungS + (rawKph > 0 && readsZero(s) ? sleptS : 0);
   if (!s.filter || missedS < LEAST_MISSED_S) return;
   const missedM = Math.min(MOST_MISSED_M, DRIVES_ON_MPS * missedS);
   const isDoubted = s.filter.ekf.positionSigma > missedM / 2;
@@ -133,7 +138,7 @@ function wasUnderWay(s: NavState, { tUs, speedMps }: NavSpeed): boolean {
 }
 
 /** For how long the adapter may have hung at 0 km/h: no car is so fast right after a stand. */
-function hungS({ lastSpeed, zeroSinceUs }: NavState, { tUs, speedMps }: NavSpeed): number {
+function hungForS({ lastSpeed, zeroSinceUs }: NavState, { tUs, speedMps }: NavSpeed): number {
   if (!lastSpeed || zeroSinceUs === null) return 0;
   const mostMps = (MOST_GATHERED * (tUs - lastSpeed.tUs)) / 1_000_000 + LATE_MPS;
   return Math.abs(speedMps) > mostMps ? (tUs - zeroSinceUs) / 1_000_000 : 0;
