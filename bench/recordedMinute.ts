@@ -37,7 +37,7 @@ export function recordedMinute(): RecordedMinute {
           tUs,
           gyro: [pitchUp, rollRight, -yawRight] as const,
           gravity: [0, 0, -STANDARD_GRAVITY] as const,
-          userAccel: [right, forward, -(down + STANDARD_GRAVITY)] as const,
+          userAccel: [-right, -forward, down + STANDARD_GRAVITY] as const,
         };
         return { tUs, imu };
       },

@@ -10,7 +10,7 @@ export interface ImuSample {
   gyro: Vector;
   /** m/s², pointing to the ground: 0, 0, −9.81 for a phone lying face up. */
   gravity: Vector;
-  /** m/s², without gravity. */
+  /** m/s², without gravity but with its sign: it points back while the car speeds up. */
   userAccel: Vector;
   /** The turn rate comes from the wheels because the phone was in a hand. */
   handled?: boolean;

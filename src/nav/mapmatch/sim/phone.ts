@@ -1,4 +1,4 @@
-import { add, cross, dot, times, unit, type Vector } from '../../geo/vector';
+import { add, cross, dot, subtract, times, unit, type Vector } from '../../geo/vector';
 import type { ImuSample } from '../imu';
 import type { Rng } from '../particles/rng';
 import { RATE_HZ, type TrueMotion } from './motion';
@@ -103,7 +103,7 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
       tUs: motion.startUs + i * (1e6 / RATE_HZ),
       gyro: add(add(times(add(ofCar, ofHand), scale), bias), ofRoad),
       gravity: apply(mount, [0, 0, -GRAVITY_MS2]),
-      userAccel: add(apply(mount, [forwardMS2, speed * left, 0]), accel),
+      userAccel: subtract(accel, apply(mount, [forwardMS2, speed * left, 0])),
     });
   }
   return samples;
