@@ -36,6 +36,11 @@ export class SatelliteUse {
     return this.refusedInRow;
   }
 
+  /** Whether several were refused in a row. */
+  get insist(): boolean {
+    return this.refusedInRow > 1;
+  }
+
   /** The filter gives in to fixes that lie so far from it. */
   giveIn(aside: Aside): void {
     this.gaveIn = aside;
