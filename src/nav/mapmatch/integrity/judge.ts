@@ -375,6 +375,11 @@ export class GnssIntegrity {
     return this.distrust?.jumped === true || isFar(hypotheses ?? [], { sigmaM: sigmaOf(hAccM) }, this.config);
   }
 
+  /** When a house reflected the fixes that have just leapt back. */
+  get reflectedSpan(): Reflection['span'] {
+    return this.reflection.span;
+  }
+
   /** Whether the latest fixes have leapt, as into a reflection or out of it. */
   get sawLeap(): boolean {
     const { last } = this.stream;
