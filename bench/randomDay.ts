@@ -35,7 +35,8 @@ export type Happening = { fromS: number; toS: number } & (
   /** In the midst of a lie. Houses reflect them at times, so that the fixes lie so far beside the car. */
   | { what: 'true satellites heard'; awayM: number; headingRad: number }
   | { what: 'phone carried away'; awayM: number }
-  | { what: 'phone knocked'; turnDeg: number }
+  /** Round in its mount, upright all the while, by a knock on the way or a hand at a light. */
+  | { what: 'phone turned'; turnDeg: number }
   | { what: 'night'; hours: number }
   | { what: 'clock set back'; hours: number }
 );
@@ -86,7 +87,8 @@ export function randomDay({ seed, satellitesLie, withAdapter }: DayChoice): Rand
     const fromS = parked.at(-1)!.arriveS + 5;
     happenings.push({ what: 'phone carried away', fromS, toS: FOR_GOOD, awayM: dice.between(50, 150) });
   }
-  // With dice of their own, the lies leave the rest of the day as it is.
+  // With dice of their own, hands and lies leave the rest of the day as it is.
+  happenings.push(...handsAtLights(new Dice(11 * seed + 6), halts));
   if (satellitesLie) happenings.push(...randomLie(new Dice(13 * seed + 8), parked, happenings));
   // They stand before the lie, since the first that fits a moment counts.
   if (satellitesLie === 'in turns') {
@@ -102,7 +104,7 @@ export function randomDay({ seed, satellitesLie, withAdapter }: DayChoice): Rand
     gyroOffset: dice.oneOf(0, 0, 0, 0, 0, 0.003, 0.006, 0.015),
     pickedUpS: happenings.flatMap(one => (one.what === 'phone picked up' ? [one.fromS] : [])),
     slides: happenings.flatMap(one =>
-      one.what === 'phone knocked' ? [{ fromS: one.fromS, turnRad: rad(one.turnDeg), withinS: 0.4 }] : [],
+      one.what === 'phone turned' ? [{ fromS: one.fromS, turnRad: rad(one.turnDeg), withinS: 0.4 }] : [],
     ),
   };
   const satellites = {
@@ -161,6 +163,15 @@ function haltsOf(legs: readonly RandomLeg[], { alongM }: TrueMotion) {
     const arriveS = i / 100;
     i += Math.floor(100 * thenStandS);
     return { at, arriveS, leaveS: i / 100 };
+  });
+}
+
+/** The driver wants to see the map better. */
+function handsAtLights(dice: Dice, halts: readonly Halt[]): Happening[] {
+  return halts.flatMap(({ at, arriveS, leaveS }): Happening[] => {
+    if (at !== 'light' || leaveS - arriveS < 6 || !dice.hits(0.1)) return [];
+    const turnDeg = dice.oneOf(-1, 1) * dice.between(20, 89);
+    return [{ what: 'phone turned', ...dice.second(arriveS + 2, leaveS - 1), turnDeg }];
   });
 }
 
@@ -226,7 +237,7 @@ function happeningsOfDrive(dice: Dice, { before, from, to, hasAdapter }: Between
   maybe(0.1, () => ({ what: 'app closed', ...onTheWay(1.5, 6) }));
   maybe(0.1, () => ({ what: 'phone asleep', ...onTheWay(5, 90) }));
   maybe(0.15, () => ({ what: 'phone picked up', ...dice.second(parkedS, endS) }));
-  maybe(0.1, () => ({ what: 'phone knocked', ...dice.second(offS, endS), turnDeg: dice.between(-40, 40) }));
+  maybe(0.1, () => ({ what: 'phone turned', ...dice.second(offS, endS), turnDeg: dice.between(-40, 40) }));
   maybe(0.1, () => ({ what: 'car placed by hand', ...dice.second(parkedS + 25, endS) }));
   maybe(0.03, () => ({
     what: 'clock set back',
