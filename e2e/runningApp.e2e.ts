@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { AppRuntime } from '../src/services/runtime/appRuntime';
+import { TAGLINE } from '../src/theme/tagline';
 import { ODESA, openApp, PHONE, type RunningApp } from './browser';
 
 let app: RunningApp;
@@ -74,6 +75,18 @@ it('goes on with the route and the recording by hand after a reload', async () =
     __getRuntime!().recorder.manualStop();
     __getRuntime!().routes.stop();
   });
+});
+
+it('goes back from a screen that was loaded anew without another launch picture', async () => {
+  await press(/^More/);
+  await page.getByRole('heading', { name: 'More' }).waitFor();
+  await page.reload();
+  const picture = page.getByText(TAGLINE);
+  await picture.waitFor();
+  await picture.waitFor({ state: 'detached' });
+  await page.goBack();
+  await page.getByRole('heading', { name: 'More' }).waitFor({ state: 'hidden' });
+  expect(await picture.count()).toBe(0);
 });
 
 it('withholds the satellites from the map, until the switch for that is off', async () => {
