@@ -117,7 +117,6 @@ function scenesOf(t: I18nValue['t'], palette: Palette): Record<string, Scene> {
       top: (
         <OutageCard
           outage={{ startedAt: minutesAgo(75), distanceM: 4300, errorM: 18, maxErrorM: 64, emulated: true }}
-          nowMs={Date.now()}
           onRestore={nothing}
         />
       ),

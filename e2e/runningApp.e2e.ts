@@ -96,6 +96,7 @@ it('withholds the satellites from the map, until the switch for that is off', as
   await press(/±/);
   await press('Cut GPS');
   await page.getByText('Simulated GPS outage').waitFor();
+  await page.getByText(/^0:0[1-9] · /).waitFor();
   expect(await shown('position')).toMatchObject({ simulatedOutage: { emulated: false } });
   await openDeveloperTools();
   await flip('GPS outage button on the map');

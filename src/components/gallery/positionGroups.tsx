@@ -94,7 +94,7 @@ const ALERTS: TrustState[] = ['UNTRUSTED', 'NO_FIX', 'REACQUIRING'];
 export function UnderThePill({ samples }: GroupProps) {
   const { t } = useT();
   const palette = usePalette();
-  const { sinceTrusted, outages, manual, nowMs } = samples;
+  const { sinceTrusted, outages, manual } = samples;
   return (
     <Group caption={['Under the pill', 'Під індикатором стану']}>
       <Item caption={['since trusted, driven', 'від останньої надійної позиції, у дорозі']}>
@@ -113,7 +113,7 @@ export function UnderThePill({ samples }: GroupProps) {
       </Item>
       <Item caption={['simulated outage', 'імітація втрати GPS']}>
         {outages.map(outage => (
-          <OutageCard key={outage.startedAt} outage={outage} nowMs={nowMs} onRestore={nothing} />
+          <OutageCard key={outage.startedAt} outage={outage} onRestore={nothing} />
         ))}
       </Item>
       <Item caption={['chips', 'позначки стану']}>

@@ -115,16 +115,8 @@ function TourHelp() {
 
 function Outage() {
   const { position } = useRuntime();
-  const shown = usePosition();
-  if (!shown?.simulatedOutage) return null;
-  const { simulatedOutage, timestamp } = shown;
-  return (
-    <OutageCard
-      outage={simulatedOutage}
-      nowMs={timestamp}
-      onRestore={() => position.setSimulatedOutage(false)}
-    />
-  );
+  const outage = usePosition()?.simulatedOutage;
+  return outage && <OutageCard outage={outage} onRestore={() => position.setSimulatedOutage(false)} />;
 }
 
 function TrustAlert({ home }: CardProps) {

@@ -66,18 +66,16 @@ export function CardText({ children }: { children: string }) {
 
 export interface OutageCardProps {
   outage: SimulatedOutageInfo;
-  /** Time of the shown position, UTC ms. */
-  nowMs: number;
   onRestore(): void;
 }
 
 /** For developers, who withhold the satellites to see how the dot does without. */
-export function OutageCard({ outage, nowMs, onRestore }: OutageCardProps) {
+export function OutageCard({ outage, onRestore }: OutageCardProps) {
   const { t, language } = useT();
   const { warn } = usePalette();
   const { startedAt, distanceM = 0, errorM, maxErrorM = errorM, emulated } = outage;
   const distance = (metres = 0) => formatDistance(metres, language);
-  const stats = { t: formatDuration(nowMs - startedAt), d: distance(distanceM) };
+  const stats = { t: formatDuration(useAgeMs(startedAt, 1000)), d: distance(distanceM) };
   const error = { e: distance(errorM), m: distance(maxErrorM) };
   return (
     <HudCard

@@ -5,14 +5,14 @@ import { formatAge } from './trustTexts';
 const EVERY_MS = 15_000;
 
 /** Milliseconds since a time, UTC ms, kept fresh; 0 without one. */
-export function useAgeMs(since: number | undefined): number {
+export function useAgeMs(since: number | undefined, everyMs = EVERY_MS): number {
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const isAging = since !== undefined;
   useEffect(() => {
     if (!isAging) return;
-    const timer = setInterval(redraw, EVERY_MS);
+    const timer = setInterval(redraw, everyMs);
     return () => clearInterval(timer);
-  }, [isAging]);
+  }, [isAging, everyMs]);
   return since === undefined ? 0 : Date.now() - since;
 }
 
