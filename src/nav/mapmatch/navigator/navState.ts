@@ -282,6 +282,12 @@ export function restsOnStoredPose(s: NavState): boolean {
   return s.storedPose.isNear(s.stats.obdDistanceM, 1);
 }
 
+/** A car that rests where it was parked is not moved by fixes; they are only tested. */
+export function isHeldOnPose(s: NavState, sat: boolean): boolean {
+  const { engine } = s.parked;
+  return restsOnStoredPose(s) && (!sat || engine === 'off' || (engine === 'unknown' && !s.lastSpeed));
+}
+
 /** rad per √s, of the turn rate in use. */
 export function gyroNoise({ wheelYaw, config, ekfConfig }: NavState): number {
   return wheelYaw ? config.wheelYawNoise : ekfConfig.gyroNoise;
