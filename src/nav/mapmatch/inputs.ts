@@ -16,11 +16,13 @@ export interface NavFix {
 /** One reading of the car's own speed. */
 export interface NavSpeed {
   tUs: number;
-  /** Negative in reverse. */
+  /** Negative in reverse, if the car tells that. */
   speedMps: number;
   /** As the car reported it, without a sign. */
   rawKph: number;
   source?: 'can';
+  /** Of a speed from the bus: this car's gear cannot be read there, so it may be reversing. */
+  noGear?: true;
 }
 
 /** One averaged reading of the four wheels, without signs. */

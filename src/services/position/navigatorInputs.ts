@@ -55,9 +55,10 @@ export function toImuSample({ timestampUs, gyro, gravity, userAccel }: MotionRow
   return { tUs: timestampUs, gyro, gravity, userAccel };
 }
 
-export function toNavSpeed({ tUs, speedMps, raw, source }: SpeedSample): NavSpeed {
+export function toNavSpeed({ tUs, speedMps, raw, source, noGear }: SpeedSample): NavSpeed {
   const speed: NavSpeed = { tUs, speedMps, rawKph: raw };
   if (source) speed.source = source;
+  if (noGear) speed.noGear = noGear;
   return speed;
 }
 

@@ -13,6 +13,8 @@ export interface SpeedSample {
   raw: number;
   /** Absent for OBD samples. */
   source?: 'can';
+  /** Of a CAN sample: the gear of this car cannot be read, so it may be reversing. */
+  noGear?: true;
 }
 
 /** One reading of the engine speed. */

@@ -154,9 +154,9 @@ export class CanSpeedFeed {
 }
 
 export function toSpeedSample(sample: CanSpeedSample): SpeedSample {
-  const { tUs } = sample;
+  const { tUs, noGear } = sample;
   const { speedMps, rawKph } = canSpeedReading(sample);
-  return { txUs: tUs, rxUs: tUs, tUs, speedMps, raw: rawKph, source: 'can' };
+  return { txUs: tUs, rxUs: tUs, tUs, speedMps, raw: rawKph, source: 'can', ...(noGear && { noGear }) };
 }
 
 export function canPrimaryNote({ key, wheels }: CanProfile): string {
