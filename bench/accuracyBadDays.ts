@@ -221,6 +221,14 @@ export const BAD_DAYS = {
   'no fixes, phone turned in its mount at a light': () => {
     return { drive: { satellites: { interference: [silent] } }, turnedAfterS: FROM_S, ...SILENCE };
   },
+  'no fixes, backs out of a yard by 30 m': () => {
+    const legs = [
+      { toM: 4000, thenStandS: 15 },
+      { toM: 3970, thenStandS: 3 },
+      { toM: 16000, thenStandS: 5 },
+    ];
+    return { drive: { legs, satellites: { interference: [silent] } }, ...SILENCE };
+  },
   'no fixes, wheels 1.40 to 1.65 m apart': seed => {
     const car = { speed: 'wheels' as const, trackWidthM: 1.4 + 0.05 * (seed % 6) };
     return { drive: { car, satellites: { interference: [silent] } }, ...SILENCE };

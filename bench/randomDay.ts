@@ -142,9 +142,9 @@ function randomLegs(dice: Dice, isNewApp: boolean): RandomLeg[] {
     }
     atM = endM;
     legs.push({ at: 'kerb', toM: atM, thenStandS: dice.between(leastParkedS, mostParkedS) });
-    // Out of the space in reverse.
+    // Out of the space in reverse, or out of a whole yard.
     if (!dice.hits(0.3)) return;
-    legs.push({ at: 'queue', toM: atM - dice.between(4, 9), thenStandS: dice.between(0.5, 3) });
+    legs.push({ at: 'queue', toM: atM - 4 * 10 ** dice.uniform(), thenStandS: dice.between(0.5, 3) });
   };
   if (!isNewApp) drive(dice.between(600, 1600), 60, 120);
   for (let drives = dice.hits(0.45) ? 2 : 1; drives > 0; drives--) {
