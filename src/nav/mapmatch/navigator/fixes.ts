@@ -22,6 +22,8 @@ import { watchCourse } from './poorGyro';
 const MIN_COURSE_SIGMA_RAD = rad(3);
 /** Who is so far from the anchor has left it. */
 const ELSEWHERE_SIGMAS = 4;
+/** Whoever walks away with the phone is nearer to the car than such a doubt. */
+const LOST_M = 50;
 
 /** Takes a satellite, Wi-Fi or cell fix, and tells what became of it. */
 export function onFix(s: NavState, reported: NavFix): FixOutcome {
@@ -44,6 +46,9 @@ export function onFix(s: NavState, reported: NavFix): FixOutcome {
   // Only now: a frame laid round a refused fix may lie in another country.
   adoptFrame(s, frame);
 
+  // After a way with another app in front, the car may have stopped its engine at a red light, and be held where nobody knows.
+  const isLost = s.filter !== null && s.filter.ekf.positionSigma > LOST_M;
+  if (sat && s.parked.isHeld && isLost) s.parked.disproved();
   if (s.parked.isHeld) {
     if (sat) s.integrity.onUsed(false);
     return { status: 'parked', ...words(verdict) };
