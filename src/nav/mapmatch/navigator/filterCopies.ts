@@ -73,6 +73,9 @@ const TURN_CHANGE_AT_1_MPS = 12;
 /** After a longer pause the turn rates before and after it don't tell how the car turned. */
 const LONGEST_BRIDGE_S = 2;
 
+/** Many cars read 0 while they creep along in a queue: by about so much in a second, and by its root in more. */
+const CREEPS_M = 2;
+
 /** A receiver's course is late by up to so much. */
 const COURSE_LATE_S = 1;
 const STRAIGHT_RADPS = 0.05;
@@ -158,6 +161,9 @@ export class FilterCopies {
       this.bridge(dtS, speedMps, gyroNoise);
       return;
     }
+    // It reads 0, but its phone doesn't lie still.
+    if (speedMps === 0 && !standing)
+      for (const { ekf } of this.list) ekf.inflateWay(CREEPS_M * Math.sqrt(dtS));
     const blind = yawRate === null && !standing;
     if (blind !== this.blind) this.moveOn();
     this.blind = blind;
