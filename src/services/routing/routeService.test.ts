@@ -432,17 +432,35 @@ describe('a saved route', () => {
     expect(rig.snapshot).toBeNull();
   });
 
-  it.each([
-    ['its destination', 'G', []],
-    ['its stop', 'I', ['G']],
-  ])('still leads to %s when the app is opened again round the corner from there', (_, to, stops) => {
+  /** Parks round the corner from G. */
+  function parkedNearG(to: string, stops: string[] = []) {
     const rig = onTheWay(to, stops);
     const kerb = beside('FG', { share: 0.8 });
     rig.drive([at.E, at.F, kerb]);
     rig.show(kerb, { speedMps: 0 });
-    rig.wait(900);
+    return rig;
+  }
+
+  it.each([
+    ['its destination', 'G', [], 1.9],
+    ['its stop', 'I', ['G'], 11],
+  ])('still leads to %s when the app is opened again round the corner from there', (_, to, stops, hours) => {
+    const rig = parkedNearG(to, stops);
+    rig.wait(hours * 3600);
     rig.restart().resume();
+    rig.wait();
     expect(rig.snapshot).toMatchObject({ destination: { name: to }, stops: stops.map(name => ({ name })) });
+  });
+
+  it.each<[string, (rig: RouteRig) => void]>([
+    ['the app is opened again', rig => rig.restart().resume()],
+    ['the phone wakes', rig => rig.routes.wake()],
+  ])('is over when %s two hours after the car was parked round the corner', (_, comeBack) => {
+    const rig = parkedNearG('G');
+    rig.wait(2 * 3600);
+    comeBack(rig);
+    rig.wait();
+    expect([rig.snapshot, rig.saved.get('route.active')]).toEqual([null, 'null']);
   });
 
   it('outlasts an errand at a last stop near its end', () => {

@@ -62,7 +62,7 @@ export class RouteService {
     const { position } = this.deps;
     const go = () => {
       if (!position.getSnapshot()) return false;
-      this.start(saved.destination, { stops: saved.stops, resumed: true });
+      this.start(saved.destination, { stops: saved.stops, closedMs: this.deps.now() - saved.savedAt });
       return true;
     };
     if (!go()) this.stopWaiting = position.subscribe(go);
@@ -76,7 +76,7 @@ export class RouteService {
   /** Leads to the destination, in place of any route there was. */
   start(
     destination: RouteDestination,
-    { stops = [], resumed = false }: { stops?: readonly NewRouteStop[]; resumed?: boolean } = {},
+    { stops = [], closedMs = null }: { stops?: readonly NewRouteStop[]; closedMs?: number | null } = {},
   ): void {
     const roads = this.state && takeRoads(this.state);
     this.stop(false);
@@ -88,7 +88,7 @@ export class RouteService {
         if (state.ended) this.state = null;
         this.changes.emit();
       },
-      resumed,
+      closedMs,
       snapshot: {
         destination,
         stops: stops.slice(0, MAX_STOPS).map(stop => withKey({ deps, memory }, stop)),
@@ -100,7 +100,7 @@ export class RouteService {
     });
     state.roads = roads;
     this.state = state;
-    deps.note(startText(state.snapshot, resumed));
+    deps.note(startText(state));
     this.changes.emit();
     if (state.ended) return;
     state.unsubscribe = deps.position.subscribe(() => follow(state));
@@ -187,8 +187,8 @@ export function deferTurn(run: () => void, ms: number): () => void {
   return () => clearTimeout(timer);
 }
 
-function startText({ destination, stops }: RouteSnapshot, resumed: boolean): string {
-  const verb = resumed ? 'route resumed after an app restart, to' : 'route to';
+function startText({ snapshot: { destination, stops }, closedMs }: RouteState): string {
+  const verb = closedMs === null ? 'route to' : 'route resumed after an app restart, to';
   const name = destination.name ? ` (${destination.name})` : '';
   const via = stops.length > 0 ? ` via ${stops.map(label).join(', ')}` : '';
   return `${verb} ${coordinates(destination)}${name}${via}`;

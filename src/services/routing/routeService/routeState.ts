@@ -52,8 +52,8 @@ export interface RouteState {
   /** From the position. */
   unsubscribe: () => void;
   ended: boolean;
-  /** Begun in the last run of the app. */
-  readonly resumed: boolean;
+  /** For how long the app was closed on the way; null for a route that began in this run of it. */
+  readonly closedMs: number | null;
   snapshot: RouteSnapshot;
 
   /** All searches work in their frame. */
@@ -103,7 +103,7 @@ export interface RouteState {
 }
 
 export function newRouteState(
-  given: Pick<RouteState, 'deps' | 'memory' | 'onChange' | 'resumed' | 'snapshot'>,
+  given: Pick<RouteState, 'deps' | 'memory' | 'onChange' | 'closedMs' | 'snapshot'>,
 ): RouteState {
   return {
     ...given,
