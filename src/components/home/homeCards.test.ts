@@ -33,7 +33,7 @@ const CALM: HomeState = {
   isRecording: false,
   route: null,
   isRouteHeld: false,
-  undo: null,
+  canUndo: false,
   isCameraAhead: false,
   isOnTheWay: false,
   hasOutageButton: false,
@@ -121,8 +121,7 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
     'poseQuestion |',
   ],
 
-  ['offers a stop back only with its route', { undo: { kind: 'stop' } }, '|'],
-  ['offers a route back without one', { undo: { kind: 'route' } }, 'undo |'],
+  ['offers to take a change of the trip back, also without a route', { canUndo: true }, 'undo |'],
   ['lets the stop that was reached win', { route: { atStop, passedStop } }, 'banner | atStop'],
   [
     'has no more to say at a stop that the car leaves',
@@ -139,7 +138,7 @@ it.each<[what: string, state: Partial<HomeState>, cards: string]>([
       isOnTheWay: true,
       route: { atStop },
       isRouteHeld: true,
-      undo: { kind: 'route' },
+      canUndo: true,
       isCameraAhead: true,
       isTourOffered: false,
       protocolSearch: true,

@@ -62,7 +62,7 @@ export function useHomeCards(screen: ScreenState): Source<HomeCards> {
       isRecording: recorder.getSnapshot().state === 'recording',
       route: routes.getSnapshot(),
       isRouteHeld: heldRoute() !== null,
-      undo: tripUndo.getSnapshot(),
+      canUndo: tripUndo.getSnapshot() !== null,
       isCameraAhead: speedAlerts().getSnapshot().camera !== null,
       isOnTheWay: onTheWay.get(),
       hasOutageButton: getDevSettings().outageButton,

@@ -1,6 +1,6 @@
 import { observable } from '../../platform/observable';
 import type { RouteService } from '../routing/routeService';
-import type { NewRouteStop, RouteSnapshot } from '../routing/routeSnapshot';
+import type { NewRouteStop, RouteSnapshot, RouteStop } from '../routing/routeSnapshot';
 import { takeHeldRoute } from './routeWithoutAdapter';
 
 /** How long the driver can take a change back. */
@@ -34,6 +34,11 @@ export const tripUndo = {
     const offer = current.get();
     current.set(null);
     offer?.undo();
+  },
+  /** To be told which stops the route has: one that is gone, or whose route is, can't be taken back. */
+  follow(stops: readonly RouteStop[]): void {
+    const { stopKey } = current.get() ?? {};
+    if (stopKey !== undefined && !stops.some(({ key }) => key === stopKey)) current.set(null);
   },
   /** To be told when the app is back on the screen. No timer runs while the phone sleeps. */
   wake(): void {

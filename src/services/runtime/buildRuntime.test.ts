@@ -6,6 +6,7 @@ import { fake as reports } from '../../platform/reports.memory';
 import { readLog } from '../../triplog/testing/readLog';
 import type { TripRecorder } from '../../triplog/tripRecorder';
 import { firmwareNoticeDue, markFirmwareAsked } from '../../vehicle/adapters/firmware';
+import { addStopWithUndo, tripUndo } from '../navigation/tripUndo';
 import { type AppRuntime, getRuntime, provideRuntime } from './appRuntime';
 import { linkReporter } from './linkReports';
 import { newPhone, plugInKnownAdapter, restartApp } from './testing/emulatedDevice';
@@ -141,6 +142,16 @@ test('with a full disk the car still tells its speed, and its maker is told of o
   markFirmwareAsked('ble:OBDLink');
   expect(firmwareNoticeDue({ deviceId: 'ble:OBDLink', name: 'OBDLink' })).toBeNull();
   warned.mockRestore();
+});
+
+test('a stop that was taken out of the route is no longer offered to be taken back', () => {
+  const { routes } = getRuntime();
+  const place = { lat: 46.48, lon: 30.72 };
+  routes.start(place);
+  addStopWithUndo(routes, place);
+  const { stopKey } = tripUndo.getSnapshot()!;
+  routes.removeStop(stopKey!);
+  expect(tripUndo.getSnapshot()).toBeNull();
 });
 
 test('services that failed to start are not started twice', () => {

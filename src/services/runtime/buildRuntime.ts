@@ -282,7 +282,9 @@ function startRoutes(position: NavigatorService, recorder: TripRecorder): RouteS
     },
   });
   routes.subscribe(() => {
-    if (routes.getSnapshot()?.failure === 'no-road-graph') activeRoadGraph.doubt();
+    const { failure, stops = [] } = routes.getSnapshot() ?? {};
+    if (failure === 'no-road-graph') activeRoadGraph.doubt();
+    tripUndo.follow(stops);
   });
   routes.resume();
   onAppState(state => {
