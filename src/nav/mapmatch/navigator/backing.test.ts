@@ -52,6 +52,10 @@ it('is back with a car soon whose phone looks the other way, and misled only onc
   expect(Math.max(...errors.slice(17))).toBeLessThan(4);
 });
 
+it('is back with such a car in slow traffic, too, since nobody backs far', () => {
+  expect(errorsM('ahead', [5]).at(-1)).toBeLessThan(4);
+});
+
 it('asks no phone where a hand has held it through a turn, or the car tells its gear', () => {
   expect(Math.max(...errorsM('ahead', [8], { headingSigmaRad: 1 }))).toBeLessThan(4);
   expect(Math.max(...errorsM('ahead', [8], { source: 'can' }))).toBeLessThan(4);
