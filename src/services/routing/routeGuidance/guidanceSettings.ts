@@ -25,6 +25,8 @@ export const DEFAULT_GUIDANCE = {
   headingMinSpeedMps: 3,
   /** How far the road may turn from the car's heading. */
   headingTolRad: rad(75),
+  /** Farther turned, it counts as so much farther off for a slow car: that may be turning, or only seem to creep round a corner. */
+  otherWayM: 12,
   /** A car this far from the road and getting farther by such a share of its way has missed the turn into it. */
   missedM: 12,
   missedShare: 0.2,
@@ -57,6 +59,7 @@ export interface GuidanceFix extends LatLon {
   /** UTC. */
   tMs: number;
   accuracyM: number;
+  /** Which way the car faces, also while it stands. */
   headingRad?: number;
   speedMps?: number;
   mapMatch?: MapMatchState;
