@@ -4,6 +4,8 @@ export interface SpeedLimit {
   kph: number;
   /** The map names this limit; without it the limit follows from the kind of road. */
   tagged: boolean;
+  /** The higher one that is still in force under the car, where this one begins ahead. */
+  hereKph?: number;
 }
 
 /** A speed camera of the installed maps. */
