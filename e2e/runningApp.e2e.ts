@@ -93,6 +93,8 @@ it('withholds the satellites from the map, until the switch for that is off', as
   await openDeveloperTools();
   await flip('GPS outage button on the map');
   await press(/^Close$/);
+  // After a reload the browser's fix may be too old for the app.
+  await app.context.setGeolocation(ODESA);
   await press(/±/);
   await press('Cut GPS');
   await page.getByText('Simulated GPS outage').waitFor();
