@@ -65,7 +65,7 @@ export function HomeMap({ camera, placing, pin, onPin, showsGhost, barHeight, ..
   );
 }
 
-/** Which way the phone points in the hand of somebody who has no car that could tell. */
+/** Which way a car without an adapter faces that has just halted, or else the phone in the hand of somebody who walks. */
 function useWalkingCompass(turn: MapTurn): CompassHeading | null {
   const { subscribe, getSnapshot } = useRuntime().position;
   const isRecording = useRecorderValue(({ state }) => state === 'recording');
