@@ -119,13 +119,17 @@ it('keeps a whole region when the browser is killed during an update', async () 
     page = await openMaps();
     expect(await usable(page), JSON.stringify(moment)).toBeOneOf(['2016-06-30', '2026-02-02']);
   }
-  const end = await page.evaluate(async region => {
-    const { loadCatalog, resumeDownload, getMapPacks, installedRelease, releaseFingerprint } = offlineMaps;
-    const catalog = await loadCatalog();
-    await resumeDownload();
-    const { installed, downloadError } = getMapPacks();
-    return [downloadError, installedRelease(installed, region) === releaseFingerprint(catalog!, region)];
-  }, REGION);
-  expect(end).toEqual([null, true]);
+  await page.evaluate(async () => {
+    await offlineMaps.loadCatalog();
+    await offlineMaps.resumeDownload();
+  });
+  // It may have gone on by itself before: then that call has nothing to wait for.
+  const end = () =>
+    page.evaluate(region => {
+      const { getMapPacks, installedRelease, releaseFingerprint } = offlineMaps;
+      const { installed, catalog, downloadError } = getMapPacks();
+      return [downloadError, installedRelease(installed, region) === releaseFingerprint(catalog!, region)];
+    }, REGION);
+  await expect.poll(end).toEqual([null, true]);
   expect(await usable(page)).toBe('2026-02-02');
 });
