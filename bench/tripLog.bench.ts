@@ -89,7 +89,7 @@ function checksum(): void {
   table('Checksum over 1 GB', [{ speed: `${speed.toFixed(0)} MB/s` }]);
 }
 
-/** In a real browser, where every file call crosses to the file worker while the page waits. */
+/** In a real browser, whose disk takes its time while the page goes on. */
 function archive(): Promise<void> {
   return onPage('tripLog', {}, async page => {
     const packed = await page.evaluate(

@@ -12,6 +12,7 @@ async function play(batches: NavInput[][], roads: { bytes: number[]; centre: Lat
   const writer = files.openWrite(uri);
   writer.write(Uint8Array.from(roads.bytes));
   writer.close();
+  await files.prepare(uri);
 
   const link = startNavigatorWorker();
   const snapshots: (NavigatorSnapshot | null)[] = [];

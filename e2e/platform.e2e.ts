@@ -167,7 +167,8 @@ it('keeps a packaged asset as a file', async () => {
     // The bundler gives a picture's address with its size.
     const file = await files.assetFile({ uri: '/page.js', width: 40, height: 40 });
     const missing = await files.assetFile('/missing.mp3').catch(error => [error.kind, error.status]);
-    return [files.readText(file!) === (await (await fetch('/page.js')).text()), missing];
+    const kept = new TextDecoder().decode(await files.readAsync(file!, 0, Infinity));
+    return [kept === (await (await fetch('/page.js')).text()), missing];
   });
   expect(found).toEqual([true, ['http', 404]]);
 });

@@ -10,6 +10,13 @@ import * as secure from '../src/platform/secure';
 import { updates } from '../src/platform/updates';
 import { startRuntime } from '../src/platform/workerRuntime';
 
+/** Resolves when the disk has all that the page has written so far. */
+async function written(): Promise<void> {
+  const last = `${files.cacheUri}/last.json`;
+  files.writeText(last, '');
+  await files.info(last);
+}
+
 const layer = {
   deviceDetails,
   downloads,
@@ -20,6 +27,7 @@ const layer = {
   reports,
   secure,
   updates,
+  written,
   startRuntime: (file = 'echo.worker') =>
     startRuntime('nav', () => new Worker(new URL(`./${file}`, window.location.href))),
 };

@@ -18,6 +18,7 @@ async function drive(
   const writer = files.openWrite(uri);
   writer.write(Uint8Array.from(bytes));
   writer.close();
+  await files.prepare(uri);
   const openRoads = () => new TiledRoadGraph(memorySource(Uint8Array.from(bytes)), new LocalFrame(centre));
   const roads = {
     key: 'town:1',

@@ -26,17 +26,17 @@ it('keeps a drive when the browser is killed', async () => {
   page.on('console', message => {
     safe = Number(/^recorded (\d+)$/.exec(message.text())?.[1] ?? safe);
   });
-  await page.evaluate(() => tripLog.recordForever());
+  await page.evaluate(() => void tripLog.recordForever());
   await expect.poll(() => safe).toBeGreaterThan(0);
   await new Promise(resolve => setTimeout(resolve, 500 + 1000 * Math.random()));
   await killed.kill();
 
   const restarted = await launch({ profile });
-  const found = await (await started(await restarted.open(server.url))).evaluate(() => {
+  const found = await (await started(await restarted.open(server.url))).evaluate(async () => {
     const { files } = platform;
-    return files
-      .list(`${files.documentsUri}/trips`)
-      .map(({ uri, size }) => [...files.openRead(uri).read(0, size!)]);
+    const trips = files.list(`${files.documentsUri}/trips`);
+    const contents = await Promise.all(trips.map(({ uri, size }) => files.readAsync(uri, 0, size!)));
+    return contents.map(content => [...new Uint8Array(content)]);
   });
   await restarted.close();
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });

@@ -1,7 +1,6 @@
 // The trip log over the browser's real files and network, for tests and benchmarks.
 import './platform.page';
 import { nextTurn } from '../src/platform/clock';
-import * as files from '../src/platform/files';
 import { kvStore } from '../src/platform/kvStore';
 import { createRecorderRig } from '../src/triplog/testing/recorderRig';
 import { createTripFiles } from '../src/triplog/tripFiles';
@@ -11,16 +10,14 @@ import * as transport from '../src/triplog/upload/uploadTransport';
 const MIB = 1024 * 1024;
 
 /** Records second after second until the browser is gone; the console tells the last note that is safe. */
-function recordForever(): void {
+async function recordForever(): Promise<void> {
   const rig = createRecorderRig();
   rig.recorder.manualStart();
-  let second = 0;
-  setInterval(() => {
+  for (let second = 0; ; second++) {
     rig.pass(1, () => rig.recorder.note(String(second)));
-    // The page waits for this answer, and the file worker writes what came before it first.
-    files.exists(files.documentsUri);
-    console.log(`recorded ${second++}`);
-  }, 5);
+    await platform.written();
+    console.log(`recorded ${second}`);
+  }
 }
 
 /** A trip file of that many bytes, in which every MiB is another. */

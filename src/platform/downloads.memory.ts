@@ -35,7 +35,7 @@ export const fake = {
 
 export const { download, transfer, transferFrom } = downloadsOver(
   (request, onProgress, signal) =>
-    receive(store, request, { fetch: answer as typeof fetch, onProgress, signal }),
+    receive(store, request, { fetch: answer as typeof fetch, flushed: async () => {}, onProgress, signal }),
   sizeOf,
 );
 

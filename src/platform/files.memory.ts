@@ -74,8 +74,8 @@ export async function readAsync(uri: Uri, offset: number, length: number): Promi
   return store.readAt(pathOf(uri), offset, length).slice().buffer;
 }
 
-export async function writeTextAsync(uri: Uri, text: string): Promise<void> {
-  writeText(uri, text);
+export async function prepare(uri: Uri): Promise<void> {
+  store.fileOf(pathOf(uri));
 }
 
 export async function assetFile(asset: unknown): Promise<Uri | null> {

@@ -1,6 +1,4 @@
 const texts = new Map<string, string>();
-/** What the app knows, and a full disk lacks. */
-const unsaved = new Map<string, string>();
 let failure: Error | null = null;
 let readFailure: Error | null = null;
 
@@ -19,24 +17,17 @@ export const fake = {
     failure = null;
     readFailure = null;
     texts.clear();
-    unsaved.clear();
   },
 };
 
 export function getText(key: string): string | null {
   if (readFailure) throw readFailure;
-  return unsaved.get(key) ?? texts.get(key) ?? null;
+  return texts.get(key) ?? null;
 }
 
 export function setText(key: string, text: string): void {
   if (failure) throw failure;
   texts.set(key, text);
-  unsaved.delete(key);
-}
-
-export function setTextSoon(key: string, text: string): void {
-  if (failure) unsaved.set(key, text);
-  else setText(key, text);
 }
 
 export async function getTextAsync(key: string): Promise<string | null> {

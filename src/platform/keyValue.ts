@@ -1,35 +1,23 @@
 import { PlatformError } from './errors';
-import { ask, call } from './store/client';
+import { call, readAt } from './store/client';
+import { SETTINGS } from './store/pageDisk';
 import { openTexts, type Texts } from './store/textJournal';
 
 let texts: Texts | null = null;
 
 /** Reads all texts into memory; part of `start`. */
-export function openKeyValue(): void {
-  texts = openTexts(call, 'file:///keyValue', (...all) => ask('write', all));
+export async function openKeyValue(): Promise<void> {
+  const found = call('exists', SETTINGS) ? new Uint8Array(await readAt(SETTINGS, 0, Infinity)) : null;
+  texts = openTexts(call, SETTINGS, found);
 }
 
 export function getText(key: string): string | null {
   return opened().get(key);
 }
 
-/** The text is on the disk when this returns. */
+/** The disk has the text a moment later. Throws when it has no room left. */
 export function setText(key: string, text: string): void {
   opened().set(key, text);
-}
-
-/** For what is kept every few seconds: the page doesn't wait for the disk, and a full one is no error. */
-export function setTextSoon(key: string, text: string): void {
-  // A page that nobody sees may end at any moment, and what it only asked for might never be done.
-  if (document.hidden) {
-    try {
-      setText(key, text);
-      return;
-    } catch {
-      // It is told below.
-    }
-  }
-  opened().setSoon(key, text);
 }
 
 export async function getTextAsync(key: string): Promise<string | null> {

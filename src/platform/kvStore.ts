@@ -1,4 +1,4 @@
-import { getText, setText, setTextSoon } from './keyValue';
+import { getText, setText } from './keyValue';
 
 /** Settings and small remembered state as JSON under text keys, read and written at once. */
 export interface KvStore {
@@ -8,12 +8,6 @@ export interface KvStore {
 }
 
 export const kvStore = kvStoreOver(getText, setText);
-
-/**
- * The same texts, for services that keep something on every drive: a slow disk must not hold up the app at 90 km/h, nor a full
- * one end anything. What there is no room for lasts until the app ends.
- */
-export const patientStore = kvStoreOver(getText, setTextSoon);
 
 /** Holds what it is told in these texts, for as long as they live. */
 export function memoryStore(texts = new Map<string, string>()): KvStore {

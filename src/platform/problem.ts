@@ -3,7 +3,7 @@ import { PlatformError } from './errors';
 import { type PageLanguage, pageLanguage } from './pageLanguage';
 
 /** What keeps the app, or its map, from working at all. */
-export type Problem = 'elsewhere' | 'storage' | 'isolation' | 'space' | 'graphics' | 'crashed';
+export type Problem = 'elsewhere' | 'frozen' | 'storage' | 'isolation' | 'space' | 'graphics' | 'crashed';
 
 type Sentences = [title: string, remedy: string];
 
@@ -13,6 +13,7 @@ const TEXTS: Record<PageLanguage, Record<Problem, Sentences> & { reload: string 
       'Vurov is open in another tab',
       'It runs in one tab at a time. Reload this page to go on here.',
     ],
+    frozen: ['Vurov is open in another tab', 'Close that tab, then reload this page.'],
     storage: [
       'Vurov can’t store its maps in this browser',
       'Leave private browsing and allow this site to save data, then reload this page. If that doesn’t help, open Vurov in a current version of Chrome.',
@@ -40,6 +41,7 @@ const TEXTS: Record<PageLanguage, Record<Problem, Sentences> & { reload: string 
       'Vurov відкрито в іншій вкладці',
       'Він працює лише в одній вкладці. Щоб продовжити тут, оновіть сторінку.',
     ],
+    frozen: ['Vurov відкрито в іншій вкладці', 'Закрийте ту вкладку й оновіть цю сторінку.'],
     storage: [
       'Vurov не може зберегти мапи в цьому браузері',
       'Вийдіть з приватного режиму, дозвольте цьому сайту зберігати дані й оновіть сторінку. Якщо це не допоможе, відкрийте Vurov у новій версії Chrome.',
@@ -101,6 +103,7 @@ export function showStartProblem(error: unknown): void {
   // A part of the app didn't arrive: the page itself has a sentence for that.
   if (kind === 'network') document.documentElement.classList.add('cut');
   else if (kind === 'space') showProblem('space');
+  else if (kind === 'denied') showProblem('frozen');
   // The browser's own error comes where the user forbids all storage.
   else showProblem(kind === 'unavailable' || kind === 'SecurityError' ? 'storage' : 'crashed');
 }

@@ -1,5 +1,5 @@
 export const fake = { reset() {} };
 
-export async function start(meanwhile = () => {}): Promise<void> {
+export async function start({ meanwhile = () => {} }: { meanwhile?(): void }): Promise<void> {
   meanwhile();
 }

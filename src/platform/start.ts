@@ -5,6 +5,7 @@ import { loadLibraries } from './libraries';
 import { type Problem, showProblem, showStartProblem, watchForBlankPage } from './problem';
 import { openStore } from './store/client';
 import { keepForGoodUnseen } from './store/lasting';
+import type { ReadAtOnce } from './store/pageDisk';
 import { registerServiceWorker } from './updates';
 
 /** Marks, in the tab's own storage, why the page was loaded again. The page's own script reads the first, too. */
@@ -12,23 +13,32 @@ const STOPPED = 'vurov.stopped';
 const ISOLATING = 'vurov.isolating';
 const RELOAD_PATIENCE_MS = 5000;
 
+export interface StartOptions {
+  /** These files are there at once for who reads them; all others can only be read while the page goes on. */
+  readAtOnce: ReadAtOnce;
+  /** Loads what needs no device, together with the libraries. */
+  meanwhile?(): void;
+}
+
 /**
- * Makes the device ready; nothing else of the app may load earlier, but for what needs no device: `meanwhile` loads it
- * together with the libraries. When the start fails, the page says what to do and the promise never settles, so that no
- * half-working app starts.
+ * Makes the device ready; nothing else of the app may load earlier, but for what needs no device. When the start fails, the
+ * page says what to do and the promise never settles, so that no half-working app starts.
  */
-export async function start(meanwhile = () => {}): Promise<void> {
+export async function start({ readAtOnce, meanwhile = () => {} }: StartOptions): Promise<void> {
   try {
     if (sessionStorage.getItem(STOPPED)) {
       sessionStorage.removeItem(STOPPED);
       return await end('elsewhere');
     }
     await isolate();
-    const opened = Promise.all([openStore(stop, () => loadAnew(RELOAD_PATIENCE_MS)), readDeviceDetails()]);
+    const opened = Promise.all([
+      openStore(readAtOnce, { onTakenOver: stop, onGone: () => loadAnew(RELOAD_PATIENCE_MS) }),
+      readDeviceDetails(),
+    ]);
     loadLibraries();
     meanwhile();
     await opened;
-    openKeyValue();
+    await openKeyValue();
     void keepForGoodUnseen();
     watchForBlankPage();
   } catch (error) {

@@ -15,23 +15,13 @@ export function readLastRun(): PreviousRun | null {
 
 let isNoted = true;
 
-/** Called every few seconds, in which no page may stand still for the disk. */
-export async function writeLastRun(run: PreviousRun): Promise<void> {
-  try {
-    await files.writeTextAsync(uri, JSON.stringify(run));
-    isNoted = true;
-  } catch (error) {
-    // The disk is full, or a newer page has the files.
-    if (isNoted) console.warn('this run is not noted', error);
-    isNoted = false;
-  }
-}
-
-/** The last chance of a page that ends: what it only asked for might never be done. */
-export function writeEndOfRun(run: PreviousRun): void {
+export function writeLastRun(run: PreviousRun): void {
   try {
     files.writeText(uri, JSON.stringify(run));
-  } catch {
-    // The next page takes this one for killed.
+    isNoted = true;
+  } catch (error) {
+    // The disk is full, or a newer page has the files. Told once, as this comes every few seconds.
+    if (isNoted) console.warn('this run is not noted', error);
+    isNoted = false;
   }
 }

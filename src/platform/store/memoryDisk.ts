@@ -29,6 +29,8 @@ export class MemoryDisk implements Disk {
     return name;
   }
 
+  close(): void {}
+
   remove(name: string): void {
     this.files.delete(name);
   }

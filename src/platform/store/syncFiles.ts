@@ -51,14 +51,17 @@ export interface FileReader {
 
 export interface FileWriter {
   uri: Uri;
-  /** The bytes are in the file when this returns, and survive the end of the app. */
+  /** Whoever reads the file finds the bytes at once; the disk has them a moment later. */
   write(bytes: Uint8Array): void;
-  /** The same for what may be in the file a moment later: the page doesn't wait. Later calls come after it. */
+  /** The same, told when the disk has them: for long files, of which not all can wait in memory. */
   writeSoon?(bytes: Uint8Array): Promise<void>;
   close(): void;
 }
 
-/** Synchronous: the result is there when a call returns, and every later call, from any thread, sees the effect. */
+/**
+ * Synchronous: the result is there when a call returns, and every later call sees the effect. The disk follows a moment later, in the
+ * same order; so an app that is killed loses the last moment, and no more. Only some files can be read at once: `start` is told which.
+ */
 export interface SyncFiles {
   /** File or folder. */
   exists(uri: Uri): boolean;
@@ -86,10 +89,10 @@ export interface SyncFiles {
   openWrite(uri: Uri): FileWriter;
 }
 
-/** Longer reads and writes are cut up; the memory shared with the file worker holds no more than this. */
+/** Longer reads and writes are cut up; the memory shared with other threads holds no more than this. */
 export const BLOCK = 1024 * 1024;
 
-/** Reads and writes of open files for which the page doesn't wait. */
+/** Reads and writes of long files, for which the page doesn't wait. */
 export interface SoonCalls {
   read(handle: number, offset: number, length: number): Promise<Uint8Array>;
   write(handle: number, bytes: Uint8Array): Promise<void>;

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { call, fake, sizeOf } from '../files.memory';
+import { call, fake } from '../files.memory';
 import { joined } from './bytes';
 import { openTexts } from './textJournal';
 
-const FILE = 'file:///keyValue';
+const FILE = '/keyValue';
+
 beforeEach(fake.reset);
 afterEach(() => void vi.restoreAllMocks());
 
@@ -12,8 +13,8 @@ it('keeps every text over a restart, also behind a record that was cut', () => {
   texts.set('speed', '{"over":10}');
   texts.set('name', 'Дім\nі "робота" \ud800');
   texts.set('speed', '{"over":20}');
-  const bytes = call('readFile', '/keyValue');
-  call('writeFile', '/keyValue', bytes.subarray(0, bytes.length - 3));
+  const bytes = call('readFile', FILE);
+  call('writeFile', FILE, bytes.subarray(0, bytes.length - 3));
 
   fake.restart();
   const cut = openTexts(call, FILE);
@@ -31,8 +32,8 @@ it('keeps every text over a restart, also behind a record that was cut', () => {
 it('reads a damaged file also when there is no room to mend it', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   openTexts(call, FILE).set('speed', '90');
-  const bytes = call('readFile', '/keyValue');
-  call('writeFile', '/keyValue', joined([bytes, bytes.subarray(0, 5)]));
+  const bytes = call('readFile', FILE);
+  call('writeFile', FILE, joined([bytes, bytes.subarray(0, 5)]));
   fake.restart();
   fake.setFreeBytes(-100);
   const texts = openTexts(call, FILE);
@@ -48,7 +49,7 @@ it('reads a damaged file also when there is no room to mend it', () => {
 
 it('tries again when a file written anew could not be opened', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  call('writeFile', '/keyValue', new Uint8Array(5));
+  call('writeFile', FILE, new Uint8Array(5));
   let isShut = true;
   const shutAtTimes = ((name, ...args) => {
     if (isShut && name === 'openAppend') throw new Error('shut');
@@ -70,7 +71,7 @@ it('stays small under many changes', () => {
   const texts = openTexts(call, FILE);
   texts.set('kept', 'since the start');
   for (let i = 0; i < 3000; i++) texts.set('position', `${i}`.padStart(1000));
-  expect(sizeOf(FILE)).toBeLessThan(300_000);
+  expect(call('sizeOf', FILE)).toBeLessThan(300_000);
   fake.restart();
   const reopened = openTexts(call, FILE);
   expect([reopened.get('position')?.trim(), reopened.get('kept')]).toEqual(['2999', 'since the start']);
@@ -82,7 +83,7 @@ it('stays small over many short runs of the app', () => {
     for (let i = 0; i < 100; i++) texts.set('position', `${run} ${i}`.padStart(1000));
     fake.restart();
   }
-  expect(sizeOf(FILE)).toBeLessThan(400_000);
+  expect(call('sizeOf', FILE)).toBeLessThan(400_000);
 });
 
 it('reports a full disk and keeps the text before', () => {
@@ -91,30 +92,4 @@ it('reports a full disk and keeps the text before', () => {
   fake.setFreeBytes(0);
   expect(() => texts.set('a', 'new')).toThrow('no space left');
   expect(texts.get('a')).toBe('old');
-});
-
-it('lets nobody wait who keeps something on every drive, and has it on the disk as soon as that has room', async () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const waiting: (() => void)[] = [];
-  const texts = openTexts(call, FILE, async (...all) => {
-    await new Promise<void>(resolve => waiting.push(resolve));
-    call('write', ...all);
-  });
-  const arrive = async () => {
-    for (const resolve of waiting.splice(0)) resolve();
-    await new Promise(resolve => setImmediate(resolve));
-  };
-  const onDisk = () => {
-    fake.restart();
-    return openTexts(call, FILE).get('pose');
-  };
-  fake.setFreeBytes(0);
-  texts.setSoon('pose', 'parked');
-  expect(texts.get('pose')).toBe('parked');
-  await arrive();
-  expect(warn).toHaveBeenCalledOnce();
-  texts.setSoon('pose', 'parked');
-  fake.setFreeBytes(1e6);
-  await arrive();
-  expect(onDisk()).toBe('parked');
 });

@@ -59,6 +59,14 @@ function movesOf({ region, common, tiles, graph, search }: DownloadPlan): { from
   ].filter(({ fetched }) => fetched);
 }
 
+/** Roads and places are searched while the page waits, so their files are opened before anybody is told of them. */
+export async function prepareTables(plan: DownloadPlan): Promise<void> {
+  const id = plan.region.region;
+  const tables = movesOf(plan).filter(({ to }) => to === graphName(id) || to === searchName(id));
+  const arrived = tables.map(({ from, to }) => packFile(files.exists(packFile(from)) ? from : to));
+  await Promise.all(arrived.map(files.prepare));
+}
+
 /** Gives verified files their final names. Cut short anywhere, it can run again and finishes the rest. */
 export function moveIntoPlace(plan: DownloadPlan): void {
   for (const { from, to } of movesOf(plan)) {

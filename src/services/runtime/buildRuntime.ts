@@ -3,7 +3,7 @@ import { DrivingEmulator, type RoadDrive } from '../../devtools/emulator/driving
 import type { TrustState } from '../../nav/mapmatch/integrity/judge';
 import { RoadReader } from '../../nav/speed/roadReader';
 import { onAppState } from '../../platform/appState';
-import { kvStore, patientStore } from '../../platform/kvStore';
+import { forgiving, kvStore } from '../../platform/kvStore';
 import { vehicleLink } from '../../platform/modules/vehicleLink';
 import { type Observable, observable } from '../../platform/observable';
 import { location } from '../../platform/permissions';
@@ -119,6 +119,9 @@ function buildRuntime(): AppRuntime {
     setCarScreen: carScreen.set,
   };
 }
+
+/** What is kept on every drive: a full disk must not end anything at 90 km/h. */
+const patientStore = forgiving(kvStore);
 
 type Services = Pick<AppRuntime, 'link' | 'sensors' | 'recorder' | 'position' | 'routes' | 'health'>;
 

@@ -29,7 +29,7 @@ export function openStorage(folder: string) {
     store.removeWaste();
     return answer;
   };
-  const texts = openTexts(call, 'file:///keyValue');
+  const texts = openTexts(call, '/keyValue');
   const settings = kvStoreOver(
     key => texts.get(key) ?? null,
     (key, text) => texts.set(key, text),
@@ -66,6 +66,8 @@ class NodeDisk implements Disk {
     this.file(name);
     return name;
   }
+
+  close(): void {}
 
   remove(name: string): void {
     const fd = this.open.get(name);

@@ -3,7 +3,7 @@ import type { LogTag } from './codes';
 import { LOG_LEVEL, type LogLevel, ULogEncoder } from './container';
 import * as records from './ulogRecords';
 
-/** The open file. A block is in the file when `write` returns; `writeSoon` doesn't make the page wait for that. */
+/** The open file. `writeSoon` tells when the disk has the block. */
 export interface TripLogSink {
   write(bytes: Uint8Array): void;
   writeSoon?(bytes: Uint8Array): Promise<void>;
@@ -121,7 +121,7 @@ export class TripLogWriter {
     return this.flushSoon();
   }
 
-  /** As `flush`, where the file knows how without having the page wait. What it promises is that the records are in the file. */
+  /** As `flush`. Where the file can tell it, the promise is that the disk has the records. */
   flushSoon(): Promise<void> | undefined {
     if (!this.sink.writeSoon || this.closed || this.enc.pendingBytes === 0) {
       this.flush();

@@ -1,0 +1,58 @@
+import type { Change, FromWriter, Question, ToWriter } from './messages';
+
+type Heard = Exclude<FromWriter, { answer: number } | { full: boolean }>;
+
+/** The page's way to the writer, which does everything in the order in which it was told. */
+export class WriterLine {
+  /** The disk has no room left. */
+  isFull = false;
+  /** How many changes the writer has done: it counts in memory that the page can look into. */
+  private readonly done = new Int32Array(new SharedArrayBuffer(4));
+  private told = 0;
+  private asked = 0;
+  private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+
+  constructor(
+    private readonly worker: Worker,
+    hear: (message: Heard) => void,
+  ) {
+    worker.onmessage = ({ data }: MessageEvent<FromWriter>) => {
+      if ('full' in data) this.isFull = data.full;
+      else if ('answer' in data) this.settle(data);
+      else hear(data);
+    };
+  }
+
+  open(): Promise<unknown> {
+    return this.ask({ open: this.done });
+  }
+
+  /** Gives the number of the change, for `isDone`. */
+  tell(change: Change): number {
+    this.worker.postMessage(change satisfies ToWriter, 'write' in change ? [change.write.buffer] : []);
+    this.told += 1;
+    return this.told;
+  }
+
+  ask(question: Question): Promise<unknown> {
+    this.asked += 1;
+    const ask = this.asked;
+    this.worker.postMessage({ ask, question } satisfies ToWriter);
+    return new Promise((resolve, reject) => this.waiting.set(ask, { resolve, reject }));
+  }
+
+  isDone(change = this.told): boolean {
+    return Atomics.load(this.done, 0) >= change;
+  }
+
+  /** Resolves when all that was told is done, and what failed of it has been heard. */
+  async settled(): Promise<void> {
+    await this.ask({ settled: true });
+  }
+  private settle({ answer, value, failure }: Extract<FromWriter, { answer: number }>): void {
+    const asker = this.waiting.get(answer);
+    this.waiting.delete(answer);
+    if (failure) asker?.reject(new DOMException(failure.message, failure.name));
+    else asker?.resolve(value);
+  }
+}
