@@ -143,6 +143,21 @@ it('hears of each change between light and dark while a busy screen keeps asking
   }
 });
 
+it('keeps the display on from the first touch where the browser wants one for that', async () => {
+  const wantTouch = () => {
+    const { request } = WakeLock.prototype;
+    WakeLock.prototype.request = async function (type) {
+      if (window.event?.type !== 'click') throw new DOMException('no touch', 'NotAllowedError');
+      document.title = 'awake';
+      return request.call(this, type);
+    };
+  };
+  const page = await app.open({ before: page => page.addInitScript(wantTouch) });
+  await page.evaluate(() => void platform.keepAwake());
+  await page.mouse.click(5, 5);
+  await expect.poll(() => page.title()).toBe('awake');
+});
+
 it('tells why the second runtime has ended', async () => {
   const page = await app.open();
   const reasons = await page.evaluate(() => {

@@ -1,4 +1,5 @@
 // Nothing but the platform layer.
+import { keepAwake } from '../src/platform/awake';
 import { deviceDetails } from '../src/platform/deviceDetails';
 import { getColorScheme } from '../src/platform/display';
 import * as downloads from '../src/platform/downloads';
@@ -23,6 +24,7 @@ const layer = {
   files,
   getColorScheme,
   http,
+  keepAwake,
   keyValue,
   reports,
   secure,

@@ -40,3 +40,5 @@ async function update(): Promise<void> {
 }
 
 document.addEventListener('visibilitychange', update);
+// Safari grants the first lock only to a touch. This hears of it before the buttons, which keep their clicks to themselves.
+document.addEventListener('click', update, { capture: true });
