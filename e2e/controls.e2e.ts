@@ -125,10 +125,14 @@ it('offers a view’s actions to keys and screen readers', async () => {
 it('speaks a language only with a voice for it, once the browser has named its voices', async () => {
   const withVoices = () => {
     const voices: object[] = [];
+    let isAwake = false;
     Object.defineProperty(SpeechSynthesisUtterance.prototype, 'voice', { writable: true, value: null });
     Object.assign(speechSynthesis, {
       getVoices: () => voices,
       speak(said: SpeechSynthesisUtterance) {
+        // Safari drops what is said before a touch has made the voice speak.
+        isAwake ||= window.event?.type === 'click';
+        if (!isAwake || !said.text) return;
         parts.tell('voice')(said.voice?.name);
         said.dispatchEvent(new Event('end'));
       },
@@ -140,6 +144,7 @@ it('speaks a language only with a voice for it, once the browser has named its v
     }, 500);
   };
   page = await app.open({ before: page => page.addInitScript(withVoices) });
+  await page.mouse.click(5, 5);
   await page.evaluate(() => {
     parts.say('Праворуч', 'uk-UA');
     parts.say('Turn right', 'en-US');

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { PHONE } from './browser';
 import { testPage } from './testPage';
@@ -13,9 +14,23 @@ it('mutes the voice and stops the route from the banner', async () => {
   await page.getByText('Planning route…').waitFor();
 });
 
+/** In the page: as in Safari, a player sounds by itself only once a touch has loaded it. */
+function silencePlayers(): void {
+  const touched = new WeakSet<HTMLMediaElement>();
+  const { load, play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.load = function () {
+    if (window.event?.type === 'click') touched.add(this);
+    load.call(this);
+  };
+  HTMLMediaElement.prototype.play = async function () {
+    if (!touched.has(this)) throw new DOMException('no touch', 'NotAllowedError');
+    return play.call(this);
+  };
+}
+
 it('speaks its clips in turn, and goes on without a network in the voice it kept', async () => {
-  const page = await app.open({ size: PHONE, language: 'en' });
-  // Pages may sound only after a tap.
+  const before = (page: Page) => page.addInitScript(silencePlayers);
+  const page = await app.open({ size: PHONE, language: 'en', before });
   await page.getByRole('button', { name: 'Voice guidance on' }).click();
   const left = { id: 'now-left', text: 'Turn left' };
   const right = { id: 'then-right', text: 'then turn right' };

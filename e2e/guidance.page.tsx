@@ -46,14 +46,13 @@ setVoiceNote(text => notes.push(text));
 
 /** What each clip did, in their order. */
 const heard: string[][] = [];
-const PlainAudio = Audio;
-globalThis.Audio = class extends PlainAudio {
-  constructor() {
-    super();
-    const did: string[] = [];
-    heard.push(did);
-    for (const event of ['playing', 'ended']) this.addEventListener(event, () => did.push(event));
-  }
+const hear = ({ type }: Event) => heard.at(-1)!.push(type);
+const { play } = HTMLMediaElement.prototype;
+HTMLMediaElement.prototype.play = function () {
+  heard.push([]);
+  // One player has all clips. Its end is heard before the next clip begins.
+  for (const type of ['playing', 'ended']) this.addEventListener(type, hear, { capture: true });
+  return play.call(this);
 };
 
 const page = { sayPhrases, keepVoice, notes, heard };
