@@ -95,6 +95,36 @@ it('finds the motion sensors of a phone that has a lot else to do, and which way
   expect(new Set(downs)).toEqual(new Set([-10]));
 });
 
+/** In the page: as in Safari, which tells each page what it may know only once it has asked, and by a touch where it moves. */
+function forgetAnswers(): void {
+  let state: PermissionState = 'prompt';
+  Permissions.prototype.query = async () => Object.assign(new EventTarget(), { state }) as PermissionStatus;
+  Geolocation.prototype.getCurrentPosition = (_, fail) => {
+    state = 'denied';
+    setTimeout(() => {
+      state = 'granted';
+      fail?.({ code: 3 } as GeolocationPositionError);
+    }, 100);
+  };
+  const requestPermission = async () => {
+    if (window.event?.type !== 'click') throw new DOMException('no touch', 'NotAllowedError');
+    document.title = 'moving';
+  };
+  Object.assign(DeviceMotionEvent, { requestPermission });
+}
+
+it('asks again by itself, where the browser forgets, for what it was allowed once', async () => {
+  const page = await app.open({ before: page => page.addInitScript(forgetAnswers) });
+  const known = () => page.evaluate(() => sensors.sensorCapture.getPermissions());
+  expect(await known()).toEqual({ location: 'undetermined' });
+  await page.evaluate(() => sensors.sensorCapture.requestLocationPermission());
+  await page.reload();
+  await started(page);
+  expect(await known()).toEqual({ location: 'granted' });
+  await page.mouse.click(5, 5);
+  await page.waitForFunction(() => document.title === 'moving' && sensors.heard.permissions > 0);
+});
+
 it("counts the time in which the phone sleeps, though the browser's own clock stands still", async () => {
   const page = await app.open();
   const sleepsS = await page.evaluate(async () => {
