@@ -15,7 +15,7 @@ const MAPS = 'build/maps';
  * After that long without what it waits for, a test counts as hung. With eight busy programs on each core the app needs
  * half a minute to start.
  */
-const HANG_MS = 120_000;
+export const HANG_MS = 120_000;
 
 /** The same for a drive of minutes, which takes as much longer as its page gets less to work. */
 export const DRIVE_HANG_MS = 300_000;
@@ -100,9 +100,11 @@ export function rest(page: Page, ms: number): Promise<unknown> {
   return page.evaluate(ms => new Promise(done => setTimeout(done, ms)), ms);
 }
 
-/** Answers the app's first questions as somebody in a hurry does. */
+/** How somebody in a hurry answers the app's first questions. */
+export const FIRST_ANSWERS = ['obWelcomeCta', 'continue', 'skipForNow', 'obDone'] as const;
+
 export async function passSetUp(page: Page, texts: StringTable = en): Promise<void> {
-  for (const key of ['obWelcomeCta', 'continue', 'skipForNow', 'obDone'] as const) {
+  for (const key of FIRST_ANSWERS) {
     await page.getByRole('button', { name: texts[key], exact: true }).click();
   }
 }
