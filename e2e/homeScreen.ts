@@ -140,6 +140,7 @@ function offerTwoRegions(maps: string): void {
     region: 'odesa-west',
     name: WEST_NAME,
     bounds: [30.68, 46.43, 30.72, 46.46],
+    outline: undefined,
   });
   writeFileSync(path, JSON.stringify(catalog));
 }

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { CameraRow } from '../src/nav/speed/cameras/camerasFile';
 import { type NewRegion, publishRegion } from './release';
 
 // The real ones take a second for each release.
@@ -33,6 +34,7 @@ function region(id: string, west: number, change: Partial<NewRegion> = {}): NewR
     id,
     name: { uk: id, en: id },
     bounds: [west, 46, west + 1, 47],
+    outline: [],
     osmDate: '2024-05-31',
     cameras: [[46.5, west + 0.5, -1, 50, 1]],
     write(files) {
@@ -90,6 +92,16 @@ it('takes the other regions over into the next release', () => {
     [46.1, 30.1, 90, 0, 2],
     [46.5, 24.5, -1, 50, 1],
   ]);
+});
+
+it('keeps the cameras of neighbours, also in the box round a region, and lists those that they share once', () => {
+  const [inCity, atBorder, gone] = [30.4, 30.5, 30.6].map((lon): CameraRow => [46.5, lon, -1, 50, 1]);
+  publishRegion(out, region('city', 30, { cameras: [inCity, atBorder] }));
+  // Releases once had a common list only.
+  rmSync(join(out, '2024-05-31', 'cameras.json'));
+  publishRegion(out, region('around', 30, { cameras: [gone] }));
+  publishRegion(out, region('around', 30, { cameras: [atBorder] }));
+  expect(JSON.parse(download().common['cameras.json']).cameras).toEqual([atBorder, inCity]);
 });
 
 it('leaves the last release as it was when a region fails', () => {

@@ -23,6 +23,15 @@ export function findCameras(extract: Extract, box: Box, extra: ExtraCamera[]): C
   return rows.filter(([lat, lon]) => inBox([lon, lat], box));
 }
 
+/** The cameras of several regions. Neighbours share some: the first to know one has its say. */
+export function joinCameras(regions: CameraRow[][]): CameraRow[] {
+  const all: CameraRow[] = [];
+  for (const cameras of regions) {
+    all.push(...cameras.filter(camera => !all.some(known => distanceM(known, camera) < SAME_CAMERA_M)));
+  }
+  return all;
+}
+
 /**
  * A relation names the device and the road it watches, from one place to another: the only sure way to
  * know the direction, since the tag `direction` tells where a camera looks and not whom it catches.
