@@ -9,6 +9,7 @@ describe('fold', () => {
     ['Yaremche', 'iaremche'],
     ["п'ятий пʼятий п’ятий п`ятий", 'piatyi piatyi piatyi piatyi'],
     ['Café Їжак', 'cafe izhak'],
+    ['Żółkiew', 'zolkiew'],
     ['Чайковського и\u0306 і\u0308'.normalize('NFD'), 'chaikovskoho i i'],
     ['22/1-А, корп. 3', '22 1 a korp 3'],
     ['«—»', ''],
