@@ -69,7 +69,10 @@ function useValue<Snapshot, Value>(service: Source<Snapshot>, select: (snapshot:
   return useSyncExternalStore(service.subscribe, get, get);
 }
 
-/** For `useNews`: two snapshots are the same to a component that shows the same of both. */
+/**
+ * For `useNews`: two snapshots are the same to a component that shows the same of both. Every value that it shows has to
+ * be listed: others stand still on the screen.
+ */
 export function sameBy<Snapshot>(
   shown: (snapshot: Snapshot) => readonly unknown[],
 ): (before: Snapshot, now: Snapshot) => boolean {
