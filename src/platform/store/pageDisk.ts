@@ -71,7 +71,10 @@ export class PageDisk implements Disk {
     const name = String(this.last);
     const isText = this.texts.test(path);
     const bytes = isText ? new Uint8Array(0) : null;
-    this.files.set(name, new PageFile(name, this, { isVital: isText || path === SETTINGS, bytes }));
+    const file = new PageFile(name, this, { isVital: isText || path === SETTINGS, bytes });
+    this.files.set(name, file);
+    // An empty file is one, too.
+    file.truncate(0);
     return name;
   }
 
