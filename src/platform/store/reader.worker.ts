@@ -45,5 +45,9 @@ async function open(name: string): Promise<void> {
 }
 
 function read(memory: Memory, { call, question: { file, at, length } }: SyncRequest<Stretch>): void {
-  answerCall(memory, call, bytes => [files.get(file)!.read(bytes.subarray(0, length), { at })]);
+  answerCall(memory, call, bytes => {
+    const open = files.get(file);
+    if (!open) throw new Error('only files that "start" or "prepare" names can be read while others wait');
+    return [open.read(bytes.subarray(0, length), { at })];
+  });
 }

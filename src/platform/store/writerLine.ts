@@ -1,5 +1,8 @@
 import type { Change, FromWriter, Question, ToWriter } from './messages';
 
+/** A writer that can go on needs no such time for a single change. */
+const STALL_MS = 300;
+
 type Heard = Exclude<FromWriter, { answer: number } | { full: boolean }>;
 
 /** The page's way to the writer, which does everything in the order in which it was told. */
@@ -43,6 +46,19 @@ export class WriterLine {
 
   isDone(change = this.told): boolean {
     return Atomics.load(this.done, 0) >= change;
+  }
+
+  /** Has the page stand still until all is done. False: the writer doesn't get on, as in Safari, where it may need the page. */
+  wait(): boolean {
+    let last = -1;
+    let lastMs = 0;
+    while (!this.isDone()) {
+      const done = Atomics.load(this.done, 0);
+      const nowMs = performance.now();
+      if (done !== last) [last, lastMs] = [done, nowMs];
+      else if (nowMs - lastMs > STALL_MS) return false;
+    }
+    return true;
   }
 
   /** Resolves when all that was told is done, and what failed of it has been heard. */
