@@ -11,7 +11,7 @@ export interface Stretch {
 export type ToReader =
   /** Comes first, for the page, and with a port for each other thread. */
   | { memory: Memory }
-  /** Answered through the port that comes along. */
+  /** Answered through the port that comes along, with what went wrong. */
   | { open: string[] }
   /** Nobody needs the file any more. */
   | { empty: string }
@@ -29,9 +29,7 @@ globalThis.onmessage = async ({ data, ports: [port] }: MessageEvent<ToReader>) =
   else if ('empty' in data) files.get(data.empty)?.truncate(0);
   else if ('open' in data) {
     const opened = await Promise.allSettled(data.open.map(open));
-    for (const one of opened)
-      if (one.status === 'rejected') console.warn('a file is not to be read', one.reason);
-    port.postMessage('opened');
+    port.postMessage(opened.flatMap(one => (one.status === 'rejected' ? [String(one.reason)] : [])));
   } else if (port) {
     port.onmessage = event => read(data.memory, event.data);
   } else pageMemory = data.memory;
