@@ -79,13 +79,12 @@ async function carryOut(change: Change): Promise<void> {
         if (failure.name !== 'NotFoundError') send({ inUse: name });
         break;
       }
-      const hasNoRoom = failure.name === 'QuotaExceededError';
-      if (hasNoRoom) tellFull();
+      if (hasNoRoom(error)) tellFull();
       else console.warn(`file ${name} can't be changed`, error);
       if (!change.isVital) {
         failed.add(name);
         send({ failed: name, failure, size: handles.get(name)?.getSize() ?? 0 });
-      } else if (!hasNoRoom || !(await releaseReserve())) await rest(RETRY_MS);
+      } else if (!hasNoRoom(error) || !(await releaseReserve())) await rest(RETRY_MS);
     }
   }
   Atomics.add(done, 0, 1);
@@ -171,8 +170,9 @@ async function fillReserve(): Promise<void> {
     file.truncate(RESERVE_BYTES);
     if (isFull) send({ full: false });
     isFull = false;
-  } catch {
-    tellFull();
+  } catch (error) {
+    if (hasNoRoom(error)) tellFull();
+    else console.warn('the reserve is not filled', error);
   }
 }
 
@@ -200,6 +200,8 @@ async function md5(name: string): Promise<string> {
 }
 
 const rest = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+
+const hasNoRoom = (error: unknown) => (error as Error).name === 'QuotaExceededError';
 
 function failureOf(error: unknown): Failure {
   const { name, message } = error as Error;
