@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type AppBrowser, launch, passSetUp, serveApp } from './browser';
+import { type AppBrowser, launch, passSetUp, rest, serveApp } from './browser';
 
 let browser: AppBrowser;
 let server: Awaited<ReturnType<typeof serveApp>>;
@@ -107,12 +107,14 @@ it('says that the disk is too full for the first map, and brings it once there i
   await session.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 15_000_000 });
   await page.goto(server.url);
   await passSetUp(page);
-  await page
-    .getByRole('alert')
-    .getByText(/^Not enough free space for the map/)
-    .waitFor();
+  const refusal = page.getByRole('alert').getByText(/^Not enough free space for the map/);
+  await refusal.waitFor();
   await session.send('Storage.overrideQuotaForOrigin', { origin: server.url });
-  await page.getByRole('button', { name: /^Download: Odesa/ }).click();
+  // Whoever is this quick may have to press twice: a moment passes until the app knows that there is room again.
+  while (await refusal.isVisible()) {
+    await page.getByRole('button', { name: /^Download: Odesa/ }).click();
+    await rest(page, 500);
+  }
   expect((await drawn(page)).roads).toBeGreaterThan(10);
   await fresh.close();
 });
