@@ -12,11 +12,15 @@ const DT_S = 1 / RATE_HZ;
 const ACCELERATE_MS2 = 1.7;
 const BRAKE_MS2 = 2;
 const REVERSE_MPS = 1.6;
+/** Who creeps pulls away and stops so. */
+const CREEP_MS2 = 0.7;
 
 /** Drive to this point of the path, backwards if it lies behind, then stand for a while. */
 export interface Leg {
   toM: number;
   thenStandS: number;
+  /** No faster than this, and as gently as in a queue. */
+  creepMps?: number;
 }
 
 /** The car as it really moved, sampled `RATE_HZ` times a second. */
@@ -78,13 +82,14 @@ export function move(
     along.push(at);
     speeds.push(speed);
   };
-  for (const { toM, thenStandS } of legs) {
+  for (const { toM, thenStandS, creepMps } of legs) {
     const way = Math.sign(toM - at);
+    const [accelerateMS2, brakeMS2] = creepMps ? [CREEP_MS2, CREEP_MS2] : [ACCELERATE_MS2, BRAKE_MS2];
     let speed = 0;
     for (let leftM = Math.abs(toM - at); leftM > 0.02; leftM = way * (toM - at)) {
-      const limit = way > 0 ? sample(limits, at) : REVERSE_MPS;
-      const wanted = Math.max(0.1, Math.min(limit, Math.sqrt(2 * BRAKE_MS2 * leftM)));
-      speed = Math.min(wanted, speed + ACCELERATE_MS2 * DT_S);
+      const limit = creepMps ?? (way > 0 ? sample(limits, at) : REVERSE_MPS);
+      const wanted = Math.max(0.1, Math.min(limit, Math.sqrt(2 * brakeMS2 * leftM)));
+      speed = Math.min(wanted, speed + accelerateMS2 * DT_S);
       add(way * speed);
     }
     for (let i = 0; i < thenStandS * RATE_HZ; i++) add(0);

@@ -22,6 +22,9 @@ export const DEFAULT_PHONE = {
   /** Noise of the accelerometer, m/s². */
   accelNoise: 0.03,
   roadAccelNoise: 0.5,
+  /** What the engine adds while the car stands, m/s², and when it doesn't run. */
+  engineAccelNoise: 0,
+  engineOff: [] as readonly Pause[],
   /** When the driver takes the phone from its mount, turns it, and puts it back another way; s. */
   pickedUpS: [] as readonly number[],
   /** How far a pocket or a hand sways it to each side all the while. */
@@ -43,6 +46,9 @@ interface Pause {
   fromS: number;
   forS: number;
 }
+
+const isDuring = (pauses: readonly Pause[], atS: number) =>
+  pauses.some(({ fromS, forS }) => atS >= fromS && atS < fromS + forS);
 
 export type PhoneOptions = typeof DEFAULT_PHONE;
 
@@ -97,8 +103,10 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
     bias = add(bias, noise(options.gyroBiasWalk / Math.sqrt(RATE_HZ)));
     const ofCar = apply(mount, [0, 0, left]);
     const ofRoad = noise(options.gyroNoise + shaking * options.roadGyroNoise);
-    const accel = noise(options.accelNoise + shaking * options.roadAccelNoise);
-    if (options.pauses.some(({ fromS, forS }) => atS >= fromS && atS < fromS + forS)) continue;
+    const isIdling = speed === 0 && options.engineAccelNoise > 0 && !isDuring(options.engineOff, atS);
+    const ofEngine = isIdling ? options.engineAccelNoise : 0;
+    const accel = noise(options.accelNoise + ofEngine + shaking * options.roadAccelNoise);
+    if (isDuring(options.pauses, atS)) continue;
     samples.push({
       tUs: motion.startUs + i * (1e6 / RATE_HZ),
       gyro: add(add(times(add(ofCar, ofHand), scale), bias), ofRoad),

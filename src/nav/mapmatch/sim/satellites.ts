@@ -10,9 +10,9 @@ export type Interference = { fromS: number; toS: number } & (
   | { kind: 'guessed' }
   /**
    * Every receiver around believes to stand at one far place, or to circle there. Without a place the circles begin where the
-   * car is.
+   * car is, now or at the time `sinceS`.
    */
-  | { kind: 'spoofed'; to?: LatLon; circlingMps?: number }
+  | { kind: 'spoofed'; to?: LatLon; circlingMps?: number; sinceS?: number }
   /** The receiver hears again what it heard so long ago. */
   | { kind: 'replayed'; lateS: number }
   /** A wall hides the sky on one side and reflects it, so that the fixes lie beside the car while it passes. */
@@ -36,14 +36,24 @@ export const DEFAULT_SATELLITES = {
   /** How far the fix lags behind the time it claims, s: phones lie between 0 and 1. */
   lagS: 0.4,
   interference: [] as readonly Interference[],
+  /** The receiver passes on only every so-manieth fix. */
+  everyS: 1,
+  /** It smooths its speeds over about so long. */
+  smoothS: 0,
+  /** Below this speed it tells the place where it last stood, and 0. */
+  holdsBelowMps: 0,
 };
 
 export type SatelliteOptions = typeof DEFAULT_SATELLITES;
 
 const CIRCLE_M = 500;
 
-/** One fix a second. */
+/** One fix a second, if the receiver does not save its battery. */
 export function satelliteFixes(motion: TrueMotion, options: SatelliteOptions, random: Rng): NavFix[] {
+  return asReceived(measuredFixes(motion, options, random), options);
+}
+
+function measuredFixes(motion: TrueMotion, options: SatelliteOptions, random: Rng): NavFix[] {
   const fixes: NavFix[] = [];
   const memory = Math.exp(-1 / options.slowS);
   const fresh = options.slowSigmaM * Math.sqrt(1 - memory * memory);
@@ -79,6 +89,28 @@ export function satelliteFixes(motion: TrueMotion, options: SatelliteOptions, ra
     });
   }
   return fixes;
+}
+
+/** What the receiver's own filter makes of them. It begins anew after a jam. */
+function asReceived(
+  fixes: readonly NavFix[],
+  { everyS, smoothS, holdsBelowMps }: SatelliteOptions,
+): NavFix[] {
+  if (everyS === 1 && smoothS === 0 && holdsBelowMps === 0) return [...fixes];
+  let last: NavFix | undefined;
+  let speedMps = 0;
+  return fixes
+    .map(fix => {
+      if (!last || fix.tUs - last.tUs > 2e6) [last, speedMps] = [fix, fix.speedMps!];
+      speedMps += (fix.speedMps! - speedMps) / (1 + smoothS);
+      const isHeld = speedMps < holdsBelowMps;
+      const { lat, lon } = isHeld && last.speedMps === 0 ? last : fix;
+      last = isHeld
+        ? { ...fix, lat, lon, speedMps: 0, courseRad: undefined, courseAccRad: undefined }
+        : { ...fix, speedMps };
+      return last;
+    })
+    .filter(({ tUs }) => Math.round(tUs / 1e6) % everyS === 0);
 }
 
 interface Seen {
@@ -125,14 +157,14 @@ function goingOn({ e, n, velocityE, velocityN }: Seen, forS: number): Seen {
 }
 
 function circling(
-  { to, circlingMps = 0, fromS }: { to?: LatLon; circlingMps?: number; fromS: number },
+  { to, circlingMps = 0, fromS, sinceS = fromS }: Extract<Interference, { kind: 'spoofed' }>,
   motion: TrueMotion,
   atS: number,
 ): Seen {
-  const car = motionAt(motion, fromS);
+  const car = motionAt(motion, sinceS);
   // The car's own way touches circles that begin with it.
-  const fromRad = motion.headingRad[Math.round(fromS * RATE_HZ)] - Math.PI / 2;
-  const bearing = fromRad + (circlingMps / CIRCLE_M) * (atS - fromS);
+  const fromRad = motion.headingRad[Math.round(sinceS * RATE_HZ)] - Math.PI / 2;
+  const bearing = fromRad + (circlingMps / CIRCLE_M) * (atS - sinceS);
   const [e, n] = to ? motion.frame.toEnu(to) : [car.e, car.n];
   const middle = to ? { e, n } : awayFrom({ e, n }, fromRad, -CIRCLE_M);
   return {
