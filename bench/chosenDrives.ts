@@ -1,6 +1,6 @@
 /**
  * Which drives the tables of days are made of. `DAYS="true fixes,airport" SEED=101 DRIVES=20 npm run bench accuracyBadDays`
- * takes the days with such words in their names, and twenty other drives than usual in each city: nothing was tuned on those.
+ * takes the days with such names, or with such words in them, and twenty other drives than usual in each city: nothing was tuned on those.
  */
 import { CITIES, type City } from './cityRoads';
 
@@ -14,7 +14,9 @@ export interface ChosenDrive<Day extends string> {
 }
 
 export function chosenDays<Day extends string>(days: Record<Day, unknown>): Day[] {
-  return (Object.keys(days) as Day[]).filter(day => WORDS.some((word: string) => day.includes(word)));
+  return (Object.keys(days) as Day[]).filter(day =>
+    WORDS.some((word: string) => (word in days ? day === word : day.includes(word))),
+  );
 }
 
 export function drivesPerCity(usually: number): number {
