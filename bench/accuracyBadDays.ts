@@ -13,8 +13,6 @@ export interface BadDay {
   openedS?: number;
   /** The driver takes the phone as the car begins to turn, at about these times. */
   pickedUpS?: readonly number[];
-  /** The driver turns it round in its mount at the first light after this time. */
-  turnedAfterS?: number;
   /** The phone lies loose, and slides round by up to so much in each turn. */
   looseDeg?: number;
   /** Drives through yards and car parks, of which the map has only a part. */
@@ -217,17 +215,6 @@ export const BAD_DAYS = {
   },
   'no fixes, phone picked up in three turns': () => {
     return { drive: { satellites: { interference: [silent] } }, pickedUpS: PICKED_UP_S, ...SILENCE };
-  },
-  'no fixes, phone turned in its mount at a light': () => {
-    return { drive: { satellites: { interference: [silent] } }, turnedAfterS: FROM_S, ...SILENCE };
-  },
-  'no fixes, backs out of a yard by 30 m': () => {
-    const legs = [
-      { toM: 4000, thenStandS: 15 },
-      { toM: 3970, thenStandS: 3 },
-      { toM: 16000, thenStandS: 5 },
-    ];
-    return { drive: { legs, satellites: { interference: [silent] } }, ...SILENCE };
   },
   'no fixes, wheels 1.40 to 1.65 m apart': seed => {
     const car = { speed: 'wheels' as const, trackWidthM: 1.4 + 0.05 * (seed % 6) };

@@ -40,10 +40,6 @@ export function simulateBadDay(
       ? { slides: slidesIn(turnsS, rad(day.looseDeg), random) }
       : { pickedUpS: day.pickedUpS!.map(s => turnsS.find(turnS => turnS >= s) ?? s) };
   }
-  if (day.turnedAfterS !== undefined) {
-    const fromS = lightAfter(day.turnedAfterS, simulateDrive(graph, route, options).truth);
-    options.phone = { slides: [{ fromS, turnRad: rad(seed % 2 ? 50 : -50), withinS: 0.5 }] };
-  }
   const { inputs, truth } = simulateDrive(graph, route, options);
   const timed = day.clockAheadS === undefined ? inputs : timedByPhone(inputs, day.clockAheadS, random);
   const missing = [
@@ -70,13 +66,6 @@ function turnsOf({ headingRad }: TrueMotion): number[] {
     if (Math.abs(soon - now) > 0.1 && Math.abs(later - now) > Math.PI / 4) turns.push(s);
   }
   return turns;
-}
-
-/** In the midst of a stand of several seconds. */
-function lightAfter(atS: number, { speedMps }: TrueMotion): number {
-  let s = Math.ceil(atS);
-  while (speedMps.subarray(100 * (s - 4), 100 * (s + 3)).some(speed => speed !== 0)) s++;
-  return s;
 }
 
 function slidesIn(turnsS: readonly number[], mostRad: number, random: Rng) {

@@ -86,6 +86,19 @@ describe('a simulated drive', () => {
     expect(offAt(25)).toBeGreaterThan(700_000);
   });
 
+  it('creeps through a queue, and some receivers hold it still there', () => {
+    const legs = [
+      { toM: 60, thenStandS: 10 },
+      { toM: 100, thenStandS: 0, creepMps: 1 },
+    ];
+    const { inputs, truth } = drive({ legs, satellites: { everyS: 2, smoothS: 1, holdsBelowMps: 1.4 } });
+    const lastS = truth.e.length / 100;
+    const fixes = fixesOf({ inputs, truth }).filter(({ tUs }) => tUs > truth.startUs + (lastS - 40) * 1e6);
+    expect(fixes).toHaveLength(20);
+    expect(new Set(fixes.map(({ lat, lon, speedMps }) => `${lat} ${lon} ${speedMps}`)).size).toBe(1);
+    expect(fixes[0].speedMps).toBe(0);
+  });
+
   it('backs out when told to, and the wheels say so', () => {
     const legs = [
       { toM: 60, thenStandS: 2 },
