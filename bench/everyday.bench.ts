@@ -73,7 +73,8 @@ function showDay(kind: KindName, { happenings, seconds }: LivedDay): void {
     happenings.map(({ what, fromS, toS, ...more }) => ({
       what,
       from: `${fromS.toFixed()} s`,
-      to: `${toS?.toFixed() ?? '–'} s`,
+      // Times without an end have come as null from the other process.
+      to: toS === null ? '–' : `${toS.toFixed()} s`,
       how: Object.entries(more)
         .map(([name, value]) => `${name} ${value?.toFixed(1) ?? '–'}`)
         .join(', '),

@@ -32,6 +32,7 @@ const HONEST: Pick<KindOfDay, 'faults' | 'leastS' | 'drives'> = {
     'refuses true satellites',
     'is missing though the place can be known',
     'is right, and in doubt under good satellites',
+    'is right, and in doubt in a jam',
     'asks needlessly',
   ],
   leastS: 0,
@@ -50,7 +51,7 @@ const LYING: typeof HONEST = {
 const LOST: typeof HONEST = {
   faults: ['claims too much', 'is missing though the place can be known', 'refuses true satellites'],
   leastS: 10,
-  drives: 12,
+  drives: 20,
 };
 const LOST_OR_IN_DOUBT: typeof HONEST = { ...LOST, faults: ['is lost or in doubt'] };
 
@@ -63,7 +64,6 @@ export const KINDS_OF_DAY = {
   },
   jammed: {
     ...HONEST,
-    faults: [...HONEST.faults, 'is right, and in doubt in a jam'],
     what: 'Jammed since the evening before',
     day: seed => randomDay(seed, withAdapter, jammed),
   },
@@ -192,16 +192,21 @@ export const KINDS_OF_DAY = {
   turned: {
     ...LOST,
     what: 'A hand turns the phone in its mount at a light, then a jam',
-    day: troubled(dice => ({
-      atM: 700,
-      haltS: 40,
-      thenM: 1800,
-      happenings: [
-        { what: 'phone turned', fromS: 15, toS: 15.4, turnDeg: dice.oneOf(-1, 1) * dice.between(20, 89) },
-        { what: 'satellites jammed', fromS: 20, toS: FOR_GOOD },
-      ],
-      judgedFromS: 42,
-    })),
+    day: troubled(dice => {
+      const fromS = dice.between(2, 35);
+      const turnDeg = dice.oneOf(-1, 1) * dice.between(20, 50);
+      return {
+        atM: 700,
+        haltS: 40,
+        thenM: 1800,
+        happenings: [
+          // At a stroke, or slowly.
+          { what: 'phone turned', fromS, toS: fromS + dice.oneOf(0.4, 3, 3), turnDeg },
+          { what: 'satellites jammed', fromS: 38, toS: FOR_GOOD },
+        ],
+        judgedFromS: 42,
+      };
+    }),
   },
 } satisfies Record<string, KindOfDay>;
 

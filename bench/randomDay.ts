@@ -15,15 +15,14 @@ export function randomDay(seed: number, ...changes: Change[]): Day {
   const city = dice.hits(0.7) ? 'Chisinau' : 'Odesa';
   const isNewApp = dice.hits(0.12);
   return dayOn({ seed, city, legs: randomLegs(dice, isNewApp) }, halts => {
-    const hasAdapter = !dice.hits(0.15);
-    const adapter = hasAdapter
-      ? dice.oneOf(GENUINE_PROFILE, GENUINE_PROFILE, CLONE_PROFILE)
-      : GENUINE_PROFILE;
+    const adapter = dice.hits(0.15) ? null : dice.oneOf(GENUINE_PROFILE, GENUINE_PROFILE, CLONE_PROFILE);
     const parked = halts.filter(({ at }) => at === 'kerb').slice(isNewApp ? 0 : 1);
     const happenings = dice.hits(0.35) ? enginesStopped(halts) : [];
     for (const [i, to] of parked.slice(1).entries()) {
       const before = i > 0 ? 'drive' : isNewApp ? 'nothing' : 'night';
-      happenings.push(...happeningsOfDrive(dice, { before, from: parked[i], to, hasAdapter }));
+      happenings.push(
+        ...happeningsOfDrive(dice, { before, from: parked[i], to, hasAdapter: adapter !== null }),
+      );
     }
     // A passenger's.
     if (dice.hits(0.05)) {
@@ -38,7 +37,7 @@ export function randomDay(seed: number, ...changes: Change[]): Day {
     const day: Omit<Plan, 'seed'> = {
       happenings,
       judgedFromS: named(happenings, 'night')[0]?.fromS ?? 0,
-      adapter: hasAdapter ? adapter : null,
+      adapter,
       speedReadsHigh: dice.between(-0.01, 0.05),
       engineAccelNoise: dice.oneOf(0, 0, 0.09, 0.14, 0.17),
       gyroOffset: dice.oneOf(0, 0, 0, 0, 0, 0.003, 0.006, 0.015),
