@@ -43,7 +43,7 @@ export type Happening = { fromS: number; toS: number } & (
   | { what: 'ignition off' | 'engine stopped at a light' | 'adapter out of reach' | 'car placed by hand' }
   | { what: 'adapter hangs at 0 km/h' | 'wheels spin' }
   | { what: 'adapter slow'; answersMs: number }
-  /** Wi-Fi or cell towers may still tell the place, this exactly and so often. */
+  /** Wi-Fi or cell towers may still tell the place, this exactly. */
   | { what: 'satellites jammed'; networkM?: number }
   /** Each receiver around believes to be at a place so far from where the car was at a time, and to stand or circle there. */
   | { what: 'satellites lie'; awayM: number; headingRad: number; circlingMps: number; sinceS: number }

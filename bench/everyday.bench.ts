@@ -1,6 +1,6 @@
 /**
- * On how many everyday drives the dot misleads. `DAYS=cells,snow SEED=101 DRIVES=40 npm run bench everyday` takes the kinds of days
- * with such words in their names, and forty other drives of each than usual; `DAY=31 DAYS=lies` shows one second by second.
+ * On how many everyday drives the dot misleads. `kindsOfDay.ts` lists the rows: `DAYS=cells,snow SEED=101 DRIVES=40 npm run bench everyday`
+ * takes two of them, and forty other drives each than usual; `DAY=31 DAYS=lies` shows the 31st of a row second by second.
  */
 import { join } from 'node:path';
 import { chosenDays, chosenSeeds } from './chosenDrives';

@@ -22,7 +22,10 @@ export async function inParallel<Task, Result>(file: string, tasks: readonly Tas
         give();
       });
       child.on('error', reject);
-      child.on('exit', code => (code === 0 ? resolve() : reject(new Error(`${file} ended with ${code}`))));
+      child.on('exit', code => {
+        if (code === 0) resolve();
+        else reject(new Error(`${file} ended with ${code} at ${JSON.stringify(tasks[current])}`));
+      });
       give();
     });
   await Promise.all(Array.from({ length: Math.min(availableParallelism(), tasks.length) }, work));
