@@ -30,10 +30,21 @@ export default async function everyday(): Promise<void> {
         'what happens': KINDS_OF_DAY[kind].what,
         'with a fault': `${new Set(ofKind.map(({ seed }) => seed)).size} of ${drives}`,
         'in all': `${ofKind.reduce((sum, { forS }) => sum + forS, 0)} s`,
+        ...spread(days.filter((_, i) => tasks[i].kind === kind)),
       };
     }),
   );
   if (found.length > 0) showFaults(found);
+}
+
+/** Nine seconds of ten are better. */
+function spread(days: readonly LivedDay[]): Record<string, string> {
+  const dots = days.flatMap(({ seconds }) => seconds.flatMap(({ dot }) => dot ?? []));
+  const most = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(0.9 * values.length)];
+  return {
+    'off by up to': `${most(dots.map(({ errorM }) => errorM))?.toFixed()} m`,
+    'claimed up to': `${most(dots.map(({ accuracyM }) => accuracyM))?.toFixed()} m`,
+  };
 }
 
 interface FaultyDrive extends DriveTask {

@@ -130,22 +130,14 @@ export const KINDS_OF_DAY = {
   silent: {
     ...HONEST,
     faults: ['claims too much'],
-    what: 'In a jam the adapter, the phone or the app is gone for up to a minute',
-    day: troubled(dice => {
-      const what = dice.oneOf('adapter out of reach', 'adapter out of reach', 'phone asleep', 'app closed');
-      // As the car pulls away, or on the way.
-      const fromS = dice.oneOf(19, dice.between(30, 80));
-      return {
-        atM: 1200,
-        haltS: 20,
-        thenM: 1500,
-        happenings: [
-          { what: 'satellites jammed', fromS: -40, toS: FOR_GOOD },
-          { what, fromS, toS: fromS + dice.between(15, 60) },
-        ],
-        judgedFromS: fromS,
-      };
-    }),
+    what: 'In a jam the adapter is silent for up to a minute',
+    day: troubled(dice => goneInJam(dice, 'adapter out of reach')),
+  },
+  asleep: {
+    ...HONEST,
+    faults: ['claims too much'],
+    what: 'In a jam the phone sleeps or the app is closed for up to a minute',
+    day: troubled(dice => goneInJam(dice, dice.oneOf('phone asleep', 'app closed'))),
   },
   queue: {
     ...LOST,
@@ -214,6 +206,21 @@ export type KindName = keyof typeof KINDS_OF_DAY;
 
 function troubled(troubleOf: (dice: Dice) => Trouble): KindOfDay['day'] {
   return seed => troubledDay(seed, troubleOf);
+}
+
+function goneInJam(dice: Dice, what: 'adapter out of reach' | 'phone asleep' | 'app closed'): Trouble {
+  // As the car pulls away, or on the way.
+  const fromS = dice.oneOf(19, dice.between(30, 80));
+  return {
+    atM: 1200,
+    haltS: 20,
+    thenM: 1500,
+    happenings: [
+      { what: 'satellites jammed', fromS: -40, toS: FOR_GOOD },
+      { what, fromS, toS: fromS + dice.between(15, 60) },
+    ],
+    judgedFromS: fromS,
+  };
 }
 
 function jammedAtTimes(dice: Dice, fromS: number): Happening[] {
