@@ -27,9 +27,9 @@ export const DOT_FAULTS = {
     !!dot && !!before?.dot && before.atS === atS - 1 && dot.errorM > before.dot.errorM + 40,
   'is wrong under good satellites': ({ clearS, dot }) => clearS > 15 && dot !== null && dot.errorM > 40,
   'refuses true satellites': ({ clearS, dot }) => clearS > 15 && dot?.trust === 'UNTRUSTED',
-  /** An app that was opened this second may still look for it. */
+  /** Not before the second second in which it can: the app may still look for it. */
   'is missing though the place can be known': (now, before) =>
-    now.dot === null && before?.atS === now.atS - 1 && canKnowPlace(now),
+    now.dot === null && canKnowPlace(now) && before?.atS === now.atS - 1 && canKnowPlace(before),
   'is right, and in doubt under good satellites': ({ clearS, dot }) =>
     clearS > 15 && isNeedlesslyInDoubt(dot),
   'is right, and in doubt in a jam': now =>

@@ -130,14 +130,14 @@ export const KINDS_OF_DAY = {
   silent: {
     ...HONEST,
     faults: ['claims too much'],
-    what: 'In a jam the adapter is silent for up to a minute',
-    day: troubled(dice => goneInJam(dice, 'adapter out of reach')),
+    what: 'In a jam the adapter is silent for half a minute to two minutes',
+    day: troubled(dice => goneInJam(dice, 'adapter out of reach', dice.between(30, 120))),
   },
   asleep: {
     ...HONEST,
     faults: ['claims too much'],
     what: 'In a jam the phone sleeps or the app is closed for up to a minute',
-    day: troubled(dice => goneInJam(dice, dice.oneOf('phone asleep', 'app closed'))),
+    day: troubled(dice => goneInJam(dice, dice.oneOf('phone asleep', 'app closed'), dice.between(15, 60))),
   },
   queue: {
     ...LOST,
@@ -208,7 +208,9 @@ function troubled(troubleOf: (dice: Dice) => Trouble): KindOfDay['day'] {
   return seed => troubledDay(seed, troubleOf);
 }
 
-function goneInJam(dice: Dice, what: 'adapter out of reach' | 'phone asleep' | 'app closed'): Trouble {
+type Gone = 'adapter out of reach' | 'phone asleep' | 'app closed';
+
+function goneInJam(dice: Dice, what: Gone, forS: number): Trouble {
   // As the car pulls away, or on the way.
   const fromS = dice.oneOf(19, dice.between(30, 80));
   return {
@@ -217,7 +219,7 @@ function goneInJam(dice: Dice, what: 'adapter out of reach' | 'phone asleep' | '
     thenM: 1500,
     happenings: [
       { what: 'satellites jammed', fromS: -40, toS: FOR_GOOD },
-      { what, fromS, toS: fromS + dice.between(15, 60) },
+      { what, fromS, toS: fromS + forS },
     ],
     judgedFromS: fromS,
   };
