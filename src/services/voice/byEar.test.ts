@@ -1,15 +1,12 @@
-import { basename } from 'node:path';
 import { expect, it } from 'vitest';
 import { cityRoads, openRoads } from '../../../bench/cityRoads';
 import { en, type TextKey } from '../../i18n/strings';
 import { EdgeFlag, RoadClass } from '../../nav/mapmatch/graph/graphFormat';
 import { Rng } from '../../nav/mapmatch/particles/rng';
-import { fake } from '../../platform/sound.memory';
 import type { Maneuver } from '../routing/maneuver';
 import { RouteRig } from '../routing/testing/routeRig';
-import { clipSeconds } from './testing/clipFiles';
+import { Ear } from './testing/ear';
 import { ListeningDriver } from './testing/listeningDriver';
-import { hushVoice, setVoiceNote } from './voice';
 import { VoiceGuide } from './voiceGuide';
 
 /** `DRIVES=500` takes minutes, and lists what went wrong on more of them. */
@@ -78,27 +75,13 @@ async function driveByEar(errand: Errand, seed: number, haltS = WAIT_S): Promise
   const overlooked =
     errand === 'past a turn' ? turns[Math.floor(random.uniform() * turns.length)] : undefined;
   const driver = new ListeningDriver(graph, rig.snapshot, { overlooked, haltS });
-  fake.reset();
-  hushVoice();
+  const ear = new Ear(rig);
   const guide = new VoiceGuide(
     () => {},
     () => rig.nowMs,
   );
   const release = guide.claim();
-  /** What was said and is still to sound, each with what it is about. */
-  const words: { id: string; about: Maneuver | undefined }[] = [];
-  const toldNow: Maneuver[] = [];
-  setVoiceNote(note => {
-    const [, ids = ''] = /^voice say ([^,(]*)/.exec(note) ?? [];
-    const { maneuvers, guidance } = rig.snapshot!;
-    for (const id of ids.trim().split(' + ')) {
-      const about = id.startsWith('then') ? guidance!.thenIndex! : guidance!.nextIndex;
-      words.push({ id, about: id === 'stop-reached' ? undefined : maneuvers![about] });
-      if (id.startsWith('now')) toldNow.push(maneuvers![about]);
-    }
-  });
   const changesAtS = Math.round(15 + 60 * random.uniform());
-  let hearing: { about: Maneuver | undefined; untilS: number } | null = null;
   for (let s = 0; s < LONGEST_S && rig.snapshot?.guidance?.state !== 'arrived'; s += TICK_S) {
     if (s === changesAtS) {
       if (errand === 'to one more stop') rig.routes.addStop(stop);
@@ -109,24 +92,15 @@ async function driveByEar(errand: Errand, seed: number, haltS = WAIT_S): Promise
     rig.show(driver.place, { speedMps: driver.speedMps, headingRad: driver.place.headingRad });
     driver.follow(rig.snapshot!);
     guide.update(rig.snapshot, driver.speedMps, false, t, 'en');
-    if (hearing && s >= hearing.untilS) {
-      if (hearing.about) driver.hear(hearing.about);
-      hearing = null;
-      fake.finishClips();
-    }
-    // The queue goes on in steps of its own.
-    await new Promise(setImmediate);
-    const [clip] = fake.sounding();
-    if (!clip || hearing) continue;
-    const place = words.findIndex(({ id }) => id === basename(String(clip), '.mp3'));
-    const [word] = place < 0 ? [] : words.splice(0, place + 1).slice(-1);
+    const { ended, begun } = await ear.listen(s);
+    if (ended?.about) driver.hear(ended.about);
     // The words go on for longer than it takes to know that there is one.
-    if (word?.about?.kind === 'roundabout') driver.hear(word.about);
-    if (word?.id === 'stop-reached') driver.hearOfStop();
-    hearing = { about: word?.about, untilS: s + clipSeconds(clip) };
+    if (begun?.about?.kind === 'roundabout') driver.hear(begun.about);
+    if (begun?.id === 'stop-reached') driver.hearOfStop();
   }
   release();
   const named = ({ kind, atM }: Maneuver) => `${kind} at ${Math.round(atM)} m`;
+  const toldNow = ear.said.flatMap(({ id, about }) => (id.startsWith('now') ? [about!] : []));
   const twice = toldNow.filter((turn, i) => toldNow.indexOf(turn) < i);
   const faults = [...driver.untold.map(named), ...twice.map(turn => `${named(turn)} twice`)];
   return rig.snapshot?.guidance?.state === 'arrived' ? faults : [...faults, 'never arrived'];

@@ -1,4 +1,3 @@
-import { basename } from 'node:path';
 import { openRoads } from '../../../../bench/cityRoads';
 import { LANGUAGES, type Language } from '../../../i18n/languages';
 import type { TextKey } from '../../../i18n/strings';
@@ -7,16 +6,15 @@ import { bearingRad } from '../../../nav/geo/geodesy';
 import { CameraIndex } from '../../../nav/speed/cameras/cameraIndex';
 import { Roadside } from '../../../nav/speed/roadside';
 import { Emitter } from '../../../platform/emitter';
-import { fake } from '../../../platform/sound.memory';
 import type { ShownPosition } from '../../position/shownPosition';
 import type { RouteSnapshot, RouteStop } from '../../routing/routeSnapshot';
 import { RouteRig } from '../../routing/testing/routeRig';
 import { SpeedAlerts } from '../../speed/speedAlerts';
 import { cameraPhrase, recordedPhrases } from '../phrases';
-import { hushVoice, playSpeedWarning, sayPhrases } from '../voice';
+import { playSpeedWarning, sayPhrases } from '../voice';
 import { VoiceGuide } from '../voiceGuide';
-import { clipSeconds } from './clipFiles';
 import { Driver } from './driver';
+import { Ear } from './ear';
 
 const TICK_S = 0.2;
 
@@ -57,6 +55,7 @@ export async function heardDrive(
   const seconds = () => (rig.nowMs - startMs) / 1000;
   const drive: HeardDrive = { heard: [], trips: [], seconds: 0 };
   const listener = new Listener(
+    rig,
     drive,
     new Map(recordedPhrases(t, language).map(({ id, text }) => [id, text])),
   );
@@ -112,41 +111,34 @@ export async function heardDrive(
   return { ...drive, seconds: seconds() };
 }
 
-/** Lets clips sound as long as their files are, and writes them down. */
+/** Writes down what is heard. */
 class Listener {
-  private hearing: { entry: Heard; untilS: number; maneuverM: number } | null = null;
+  private readonly ear: Ear;
+  private heardSinceM = 0;
 
   constructor(
+    rig: RouteRig,
     private readonly drive: HeardDrive,
     private readonly texts: ReadonlyMap<string, string>,
   ) {
-    fake.reset();
-    hushVoice();
+    this.ear = new Ear(rig);
   }
 
   get isHearing(): boolean {
-    return this.hearing !== null;
+    return this.ear.isHearing;
   }
 
   async listen(atS: number, alongM: number, { guidance, maneuvers }: RouteSnapshot): Promise<void> {
-    if (this.hearing && atS >= this.hearing.untilS) {
-      this.hearing.entry.toM = this.hearing.maneuverM - alongM;
-      this.hearing = null;
-      fake.finishClips();
-    }
-    // The queue goes on in steps of its own.
-    await new Promise(setImmediate);
-    const [clip, another] = fake.sounding();
-    if (another) throw new Error(`${another} sounds over ${clip}`);
-    if (!clip || this.hearing) return;
-    const id = basename(String(clip), '.mp3');
+    const { heard, trips } = this.drive;
+    const { ended, begun } = await this.ear.listen(atS);
+    if (ended && ended.id !== 'lead-in') heard.at(-1)!.toM -= alongM - this.heardSinceM;
+    if (!begun || begun.id === 'lead-in') return;
+    const { id } = begun;
     const maneuver = guidance!.nextIndex;
-    const maneuverM = maneuvers![maneuver].atM;
-    const fromM = maneuverM - alongM;
-    const trip = this.drive.trips.length - 1;
-    const entry = { id, text: this.texts.get(id) ?? '♪', atS, trip, maneuver, fromM, toM: fromM };
-    this.hearing = { entry, untilS: atS + clipSeconds(clip), maneuverM };
-    if (id !== 'lead-in') this.drive.heard.push(entry);
+    const fromM = maneuvers![maneuver].atM - alongM;
+    this.heardSinceM = alongM;
+    const text = this.texts.get(id) ?? '♪';
+    heard.push({ id, text, atS, trip: trips.length - 1, maneuver, fromM, toM: fromM });
   }
 }
 
