@@ -11,6 +11,8 @@ export interface Word {
   /** The turn that it tells, if it tells one, and the plan that leads there. */
   about?: Maneuver;
   planId?: number;
+  /** By the rig's clock. */
+  saidMs: number;
 }
 
 /** Hears what is said along a rig's route. Each clip sounds as long as its file is. */
@@ -22,8 +24,15 @@ export class Ear {
 
   constructor(private readonly rig: RouteRig) {
     fake.reset();
-    hushVoice();
+    this.hush();
     setVoiceNote(note => this.take(note));
+  }
+
+  /** Cuts off what is being said and all that waits behind it. */
+  hush(): void {
+    hushVoice();
+    this.waiting = [];
+    this.hearing = null;
   }
 
   get isHearing(): boolean {
@@ -34,13 +43,14 @@ export class Ear {
     const [, ids] = /^voice say ([^,(]*)/.exec(note) ?? [];
     if (!ids) return;
     const { maneuvers, guidance, planId } = this.rig.snapshot ?? {};
+    const saidMs = this.rig.nowMs;
     const words = ids
       .trim()
       .split(' + ')
       .map((id): Word => {
-        if (!guidance || !/^(now|then|ahead)/.test(id)) return { id, planId };
+        if (!guidance || !/^(now|then|ahead)/.test(id)) return { id, planId, saidMs };
         const index = id.startsWith('then') ? guidance.thenIndex! : guidance.nextIndex;
-        return { id, planId, about: maneuvers![index] };
+        return { id, planId, saidMs, about: maneuvers![index] };
       });
     this.said.push(...words);
     this.waiting.push(...words);
@@ -61,7 +71,7 @@ export class Ear {
     if (!clip || this.hearing) return { ended };
     const id = basename(clip, '.mp3');
     const place = this.waiting.findIndex(word => word.id === id);
-    const begun = place < 0 ? { id } : this.waiting.splice(0, place + 1).at(-1)!;
+    const begun = place < 0 ? { id, saidMs: this.rig.nowMs } : this.waiting.splice(0, place + 1).at(-1)!;
     this.hearing = { word: begun, untilS: atS + clipSeconds(clip) };
     return { ended, begun };
   }
