@@ -6,6 +6,7 @@ import type { Maneuver } from '../src/services/routing/maneuver';
 import type { RouteService } from '../src/services/routing/routeService';
 import type { NewRouteStop, RouteDestination } from '../src/services/routing/routeSnapshot';
 import type { CommonStreets } from './commonStreets';
+import type { DriftOptions } from './drift';
 import { LedCar, NEVER } from './ledCar';
 import { LedPhone } from './ledPhone';
 
@@ -15,6 +16,8 @@ export interface TripHabits {
   source: 'fused' | 'gnss';
   /** For how long the car stands at a stop; with 0 it rolls through. */
   haltS: number;
+  /** How poor the satellites are. */
+  drift?: DriftOptions;
 }
 
 /** A driver in a city, led by the app, and what the driver can do about it. */
@@ -31,7 +34,7 @@ export class GuidedTrip {
   constructor(
     roads: Uint8Array,
     readonly streets: CommonStreets,
-    { seed, source, haltS }: TripHabits,
+    { seed, source, haltS, drift }: TripHabits,
   ) {
     const random = new Rng(seed);
     this.random = random;
@@ -39,7 +42,7 @@ export class GuidedTrip {
     const isBackward = random.uniform() < 0.5;
     const { id, oneway } = home.edge;
     const dir = oneway === Oneway.backward || (oneway === Oneway.none && isBackward) ? -1 : 1;
-    this.phone = new LedPhone(roads, source, random);
+    this.phone = new LedPhone(roads, source, random, drift);
     const clock = () => this.phone.atS;
     const start = { edge: id, dir, alongM: home.alongM } as const;
     this.car = new LedCar(streets, start, { haltS }, random, clock, turn => this.passed.push(turn));
