@@ -3,6 +3,7 @@ import './platformTwins';
 import { cityRoads, openRoads } from './cityRoads';
 import { CommonStreets } from './commonStreets';
 import { GuidedTrip } from './guidedTrip';
+import { BRAKE_MPS2 } from './ledCar';
 import { answerTasks } from './parallel';
 
 export interface CornerTask {
@@ -22,7 +23,6 @@ const STEP_S = 0.5;
 const LONGEST_S = 2400;
 const WAIT_S = 45;
 const BEFORE_TURN_M = 10;
-const BRAKE_MPS2 = 4;
 const ROOM_M = 60;
 
 const roads = cityRoads('Chisinau');

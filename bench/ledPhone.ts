@@ -176,7 +176,7 @@ export class LedPhone {
     this.lastFix = {
       ...seen,
       speedMps: Math.abs(speedMps + (moves ? 0.3 : 0.15) * random.gauss()),
-      headingRad: moves ? headingRad + 0.05 * random.gauss() : undefined,
+      headingRad: moves ? headingRad + (0.7 / speedMps) * random.gauss() : undefined,
       accuracyM: 8,
       source,
       trust: 'TRUSTED',
