@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { loggedDrive } from '../../../bench/loggedDrive';
+import { inputsOf, loggedDrive } from '../../../bench/loggedDrive';
 import { createCarRig } from './testing/carRig';
 
 test.each([
@@ -14,8 +14,8 @@ test.each([
     const rig = createCarRig();
     if (speed === 'none') rig.forgetCar();
     else rig.setEngine('engine-running');
-    const { inputs, truth } = loggedDrive(name, { speed });
-    const { errorsM } = rig.play(inputs, truth);
+    const drive = name === 'town' ? loggedDrive('us8', 830, 1010) : loggedDrive('us31.1', 250, 457);
+    const { errorsM } = rig.play(inputsOf(drive, { car: { speed } }), drive.truth);
     expect(rig.told('gnss integrity')).toEqual([]);
     expect(rig.dot().trust).toBe('TRUSTED');
     expect(Math.max(...errorsM.slice(50))).toBeLessThan(40);
