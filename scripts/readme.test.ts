@@ -1,21 +1,21 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 
-const readmes = ['src', 'maps', 'bench'].flatMap(folder =>
-  readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .filter(path => path.endsWith('README.md'))
-    .map(path => join(folder, path)),
+const files = ['docs', 'src', 'maps', 'bench', 'e2e', 'scripts'].flatMap(folder =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(path => join(folder, path)),
 );
+const names = new Set(files.map(path => basename(path)));
+const pages = files.filter(path => path.endsWith('.md'));
 
-it.each(['README.md', ...readmes])('%s names only files that are there', readme => {
+it.each(['README.md', ...pages])('%s names only files that are there', readme => {
   const text = readFileSync(readme, 'utf8');
   const isIn = (path: string, ...folders: string[]) => folders.some(folder => existsSync(join(folder, path)));
   const links = Array.from(text.matchAll(/\]\((?![a-z]+:)([^)#]+)/g), ([, path]) => path);
-  const named = Array.from(text.matchAll(/`([\w.-]+\/[\w./-]+\.(?:tsx?|mjs))`/g), ([, path]) => path);
+  const named = Array.from(text.matchAll(/`([\w./-]+\.(?:tsx?|mjs))`/g), ([, path]) => path);
   const missing = [
     ...links.filter(path => !isIn(path, dirname(readme))),
-    ...named.filter(path => !isIn(path, dirname(readme), '.', 'src')),
+    ...named.filter(path => !names.has(path) && !isIn(path, dirname(readme), '.', 'src')),
   ];
   expect(missing).toEqual([]);
 });
