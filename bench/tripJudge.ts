@@ -202,7 +202,9 @@ export class TripJudge {
       // Some lie far beside their road.
       const besideM = haversineM(plan?.stops?.find(other => other.key === key) ?? stop, stop);
       const isAfar = isReached ? awayM > AT_PLACE_M + besideM : !car.isOnPlan && stop.nearestM > 260;
-      if (!isReached && !isPassed && !noRouteTo) this.find('loses a stop', name);
+      const isGone = !isReached && !isPassed && !noRouteTo;
+      // Of two beside each other only one is told.
+      if (isGone && awayM > AT_PLACE_M) this.find('loses a stop', name);
       else if (isAfar)
         this.find('reaches or passes a stop from afar', `${name}: ${stop.nearestM.toFixed()} m`);
     }
