@@ -29,9 +29,9 @@ export class LedPhone {
   private language: Language = 'en';
   private awayUntilS = NEVER;
   private closedUntilS = NEVER;
-  /** When the driver last had the app before him again, and when he had opened it anew. */
+  /** When the driver last came back to the app. */
   seenS = NEVER;
-  openedS = NEVER;
+  /** The satellites. */
   lost = { sinceS: NEVER, untilS: NEVER };
   private readonly startMs: number;
   private readonly ear: Ear;
@@ -96,7 +96,6 @@ export class LedPhone {
   private open(): void {
     const { random, atS } = this;
     this.closedUntilS = NEVER;
-    this.openedS = atS;
     if (random.uniform() < 0.6) {
       const untilS = atS + 2 + 8 * random.uniform();
       this.wifi = {

@@ -67,19 +67,19 @@ export const HAPPENINGS: Record<string, Happening> = {
     if (passedStop) trip.change(routes => routes.backToPassed());
   }),
   'presses "Go on" at a stop': led(2, trip => trip.phone.rig.routes.goOn()),
-  'closes the app': { weight: 3, happen: ({ phone }, how) => phone.close(3 + 180 * how ** 2) },
+  'looks for fuel': led(3, (trip, _, how) => takeAlong(trip, 'fuel', how)),
+  'looks for a car park': led(2, (trip, _, how) => takeAlong(trip, 'parking', how)),
   'misses the way': { weight: 5, happen: ({ car }) => car.miss('the way') },
+  'misses a sign': { weight: 1, happen: ({ car }) => car.miss('a sign') },
   'turns back': { weight: 2, happen: ({ car }) => car.turnBack() },
   'goes an own way': { weight: 2, happen: ({ car }, how) => car.goOwnWay(2 + Math.floor(5 * how)) },
   'gets into a jam': { weight: 3, happen: ({ car }, how) => car.creep(60 + 500 * how) },
   'has to stand': { weight: 4, happen: ({ car }, how) => car.stand(15 + 250 * how ** 2) },
+  'closes the app': { weight: 3, happen: ({ phone }, how) => phone.close(3 + 180 * how ** 2) },
+  'uses another app': { weight: 4, happen: ({ phone }, how) => phone.leave(10 + 290 * how ** 2) },
   'loses the satellites': { weight: 3, happen: ({ phone }, how) => phone.loseSatellites(10 + 240 * how) },
   'mutes the voice for a minute': { weight: 1, happen: ({ phone }) => phone.mute(60) },
-  'looks for fuel': led(3, (trip, _, how) => takeAlong(trip, 'fuel', how)),
-  'looks for a car park': led(2, (trip, _, how) => takeAlong(trip, 'parking', how)),
   'changes the language': { weight: 1, happen: ({ phone }) => phone.changeLanguage() },
-  'misses a sign': { weight: 1, happen: ({ car }) => car.miss('a sign') },
-  'uses another app': { weight: 4, happen: ({ phone }, how) => phone.leave(10 + 290 * how ** 2) },
   'gets a new map': { weight: 1, happen: ({ phone }) => phone.rig.useMap(`town:${phone.atS}`) },
 };
 
@@ -120,10 +120,7 @@ export function randomTrip(seed: number, among: readonly string[]): TripPlan {
       left -= HAPPENINGS[one].weight;
       return left < 0;
     })!;
-    const how = random.uniform();
-    random.uniform();
-    random.uniform();
-    return { atS, what, how };
+    return { atS, what, how: random.uniform() };
   });
   const source = random.uniform() < 0.5 ? 'gnss' : 'fused';
   return { seed, happenings, source, haltS: HALTS_S[random.index(HALTS_S.length)] };

@@ -63,6 +63,7 @@ export class TripJudge {
   private readonly told: Told[] = [];
   /** The stops that the driver wants, and how near the car has come to them. */
   private wanted = new Map<string, RouteStop & { nearestM: number }>();
+  /** The last change of the route that was taken note of. */
   private changedS = NEVER;
   private planId = 0;
   /** When the car last passed a turn. */
@@ -91,7 +92,9 @@ export class TripJudge {
 
   /** After each step of the trip. */
   look(word: Word | undefined, hasMoreToDo: boolean): void {
-    const { route, passed, phone, changedS } = this.trip;
+    const { route, passed, phone, car, changedS } = this.trip;
+    for (const stop of this.wanted.values())
+      stop.nearestM = Math.min(stop.nearestM, haversineM(car.place, stop));
     for (const turn of passed) this.pass(turn);
     if (word) this.hear(word);
     if (!phone.isSeen) return;
@@ -194,7 +197,6 @@ export class TripJudge {
     for (const stop of this.wanted.values()) {
       const { key, name } = stop;
       const awayM = haversineM(car.place, stop);
-      stop.nearestM = Math.min(stop.nearestM, awayM);
       if (stops.some(other => other.key === key)) continue;
       this.wanted.delete(key);
       const isReached = atStop?.stop.key === key;
