@@ -1,6 +1,7 @@
 /**
  * On how many trips drivers are led badly who change the route, miss a turn or close the app on the way.
- * `TRIP=31 npm run bench guidance` tells that trip in full; SEED and DRIVES choose others, and DAYS="adds a stop,stand" what happens.
+ * `TRIP=31 npm run bench guidance` tells that trip in full; SEED and DRIVES choose others, and
+ * DAYS="adds a stop,has to stand" what happens on them.
  */
 import { join } from 'node:path';
 import { chosenDays, chosenSeeds } from './chosenDrives';
@@ -16,6 +17,7 @@ const TRIP = Number(process.env.TRIP);
 export default async function guidance(): Promise<void> {
   const seeds = TRIP ? [TRIP] : chosenSeeds(TRIPS);
   const among = chosenDays(HAPPENINGS);
+  if (among.length === 0) return;
   const trips = await inParallel<TripChoice, JudgedTrip>(
     join(import.meta.dirname, 'guidanceDrive.ts'),
     seeds.map(seed => ({ seed, among })),

@@ -6,9 +6,8 @@ import type { Maneuver } from '../src/services/routing/maneuver';
 import type { RouteService } from '../src/services/routing/routeService';
 import type { NewRouteStop, RouteDestination } from '../src/services/routing/routeSnapshot';
 import type { CommonStreets } from './commonStreets';
-import type { DriftOptions } from './drift';
 import { LedCar, NEVER } from './ledCar';
-import { LedPhone } from './ledPhone';
+import { type Drift, LedPhone } from './ledPhone';
 
 export interface TripHabits {
   seed: number;
@@ -17,7 +16,7 @@ export interface TripHabits {
   /** For how long the car stands at a stop; with 0 it rolls through. */
   haltS: number;
   /** How poor the satellites are. */
-  drift?: DriftOptions;
+  drift?: Drift;
 }
 
 /** A driver in a city, led by the app, and what the driver can do about it. */
