@@ -13,6 +13,7 @@ const DRIFTS_M = { 'good satellites': 5, 'poor satellites': 10 };
 export default async function corner(): Promise<void> {
   const seeds = chosenSeeds(TRIPS);
   const satellites = chosenDays(DRIFTS_M);
+  if (satellites.length === 0) return;
   const trips = await inParallel<CornerTask, Wait[]>(
     join(import.meta.dirname, 'cornerDrive.ts'),
     satellites.flatMap(which => seeds.map(seed => ({ seed, driftM: DRIFTS_M[which] }))),

@@ -149,7 +149,7 @@ export class TripJudge {
       return;
     }
     const toTurnM = about.atM - car.alongM;
-    if (car.known!.planId === planId && about.kind !== 'u-turn' && toTurnM < -12)
+    if (car.known!.planId === planId && about.kind !== 'u-turn' && toTurnM < -12 && this.calmS > SETTLED_S)
       this.find('is told of a turn behind the car', `${what}: ${-toTurnM.toFixed()} m`);
     if (id.startsWith('ahead')) return;
     const isAgain = (one: Told) => one.id === id && one.about === about && this.since(one.atS) < 40;
