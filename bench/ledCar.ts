@@ -273,9 +273,11 @@ export class LedCar {
       this.strayedS = this.nowS();
       this.enter(exits[this.random.index(exits.length)]);
     } else {
-      // Straight on, but not round and round.
-      const known = (exit: RoadExit) => Number(this.lately.includes(exit.edge));
-      const [next] = exits.sort((a, b) => known(a) - known(b) || byTurn(a, b));
+      // To where the plan begins, if that is right ahead; else straight on, but not round and round.
+      const start = this.known?.plan.legs[0];
+      const rank = ({ edge, dir }: RoadExit) =>
+        edge === start?.edge && dir === start.dir ? 0 : this.lately.includes(edge) ? 2 : 1;
+      const [next] = exits.sort((a, b) => rank(a) - rank(b) || byTurn(a, b));
       this.lately.push(next.edge);
       if (this.lately.length > 40) this.lately.shift();
       this.enter(next);
