@@ -42,7 +42,7 @@ export async function buildPage(
 /** As the app does: nothing of the page loads before the device is ready. */
 const startOf = (name: string) => `
   import { start } from './src/platform/start';
-  start({ readAtOnce: { texts: /(\\.json|\\/[^/.]+)$/, tables: /\\.bin$/ } }).then(async () => {
+  start({ readAtOnce: { texts: /(\\.json|\\/[^/.]+)$/, tables: /\\.(bin|pmtiles)$/ } }).then(async () => {
     await import('./e2e/${name}.page');
     globalThis.isStarted ??= true;
     const root = document.querySelector('#root');

@@ -1,8 +1,8 @@
 import { start } from './platform/start';
 
 start({
-  // Settings of services and what comes with a map; then what is searched for roads and places.
-  readAtOnce: { texts: /\.json$/, tables: /\.(graph|search)\.bin$/ },
+  // What services keep and what comes with a map; then its roads, its places and its tiles.
+  readAtOnce: { texts: /\.json$/, tables: /\.(graph\.bin|search\.bin|pmtiles)$/ },
   meanwhile() {
     // The largest services only compute: they read nothing while they load.
     require('./services/position/navigatorService');

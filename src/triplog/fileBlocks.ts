@@ -14,12 +14,19 @@ export async function* fileBlocks(
   length = Number.POSITIVE_INFINITY,
 ): AsyncGenerator<Uint8Array> {
   const file = open();
+  const read = async (at: number) => {
+    const wanted = Math.min(BLOCK_BYTES, from + length - at);
+    return file.readSoon ? await file.readSoon(at, wanted) : file.read(at, wanted);
+  };
   try {
+    let next = read(from);
     for (let at = from; at < from + length; ) {
-      const wanted = Math.min(BLOCK_BYTES, from + length - at);
-      const block = file.readSoon ? await file.readSoon(at, wanted) : file.read(at, wanted);
+      const block = await next;
       if (block.length === 0) return;
       at += block.length;
+      // The disk works while the block is worked on.
+      next = read(at);
+      next.catch(() => {});
       await turn();
       yield block;
       await turn();

@@ -59,11 +59,10 @@ function movesOf({ region, common, tiles, graph, search }: DownloadPlan): { from
   ].filter(({ fetched }) => fetched);
 }
 
-/** Roads and places are searched while the page waits, so their files are opened before anybody is told of them. */
-export async function prepareTables(plan: DownloadPlan): Promise<void> {
-  const id = plan.region.region;
-  const tables = movesOf(plan).filter(({ to }) => to === graphName(id) || to === searchName(id));
-  const arrived = tables.map(({ from, to }) => packFile(files.exists(packFile(from)) ? from : to));
+/** Roads and places are searched while the page waits, so a region's files are opened before anybody is told of them. */
+export async function prepareFiles(plan: DownloadPlan): Promise<void> {
+  const moves = movesOf(plan).filter(({ to }) => to !== COMMON);
+  const arrived = moves.map(({ from, to }) => packFile(files.exists(packFile(from)) ? from : to));
   await Promise.all(arrived.map(files.prepare));
 }
 

@@ -13,7 +13,7 @@ import {
 import { isSmall, smallFilesAhead } from './downloadRules';
 import { packFile } from './installedMaps';
 import type { InstalledRegions } from './installedRegions';
-import { prepareTables, verify, verifyMoved } from './installFiles';
+import { prepareFiles, verify, verifyMoved } from './installFiles';
 import type { MapPackStore } from './mapPackStore';
 
 const ATTEMPTS = 3;
@@ -53,7 +53,7 @@ export class DownloadRun {
     job.installing = true;
     this.markStep('install');
     await verifyMoved(job);
-    await prepareTables(job);
+    await prepareFiles(job);
     if (this.isCancelled) return false;
     regions.install(job);
     this.noteStep(`installed ${job.region.region}`);
