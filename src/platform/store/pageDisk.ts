@@ -12,7 +12,7 @@ export interface ReadAtOnce {
   tables: RegExp;
 }
 
-/** Of the settings the page has a table of its own. */
+/** The file of all settings. Who reads them keeps them, so their bytes aren't held here as well. */
 export const SETTINGS = '/keyValue';
 
 export type ReadTable = (file: string, at: number, into: Uint8Array) => number;
