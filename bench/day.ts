@@ -50,8 +50,8 @@ export type Happening = { fromS: number; toS: number } & (
   /** Houses reflect them, so that the fixes lie so far beside the car. */
   | { what: 'satellites reflected'; awayM: number; headingRad: number }
   | { what: 'phone carried away'; awayM: number }
-  /** Round in its mount, upright all the while, by a knock on the way or a hand at a light. */
-  | { what: 'phone turned'; turnDeg: number }
+  /** Round in its mount, by a knock on the way or a hand at a light: upright all the while, or about its own long side. */
+  | { what: 'phone turned'; turnDeg: number; leaning?: boolean }
   | { what: 'night'; hours: number }
   | { what: 'clock set back'; hours: number }
 );
@@ -97,8 +97,8 @@ export function dayOn<At extends string>(
       engineOff: pauses('ignition off', 'engine stopped at a light'),
       gyroOffset,
       pickedUpS: named(happenings, 'phone picked up').map(({ fromS }) => fromS),
-      slides: named(happenings, 'phone turned').map(({ fromS, toS, turnDeg }) => {
-        return { fromS, turnRad: rad(turnDeg), withinS: toS - fromS };
+      slides: named(happenings, 'phone turned').map(({ fromS, toS, turnDeg, leaning }) => {
+        return { fromS, turnRad: rad(turnDeg), withinS: toS - fromS, leaning };
       }),
     },
     satellites: { ...receiver, interference: interferenceOf(happenings, motion) },

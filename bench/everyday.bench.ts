@@ -87,7 +87,7 @@ function showDay(kind: KindName, { happenings, seconds }: LivedDay): void {
       // Times without an end have come as null from the other process.
       to: toS === null ? '–' : `${toS.toFixed()} s`,
       how: Object.entries(more)
-        .map(([name, value]) => `${name} ${value?.toFixed(1) ?? '–'}`)
+        .map(([name, value]) => `${name} ${typeof value === 'number' ? value.toFixed(1) : (value ?? '–')}`)
         .join(', '),
     })),
   );

@@ -192,8 +192,14 @@ export const KINDS_OF_DAY = {
         haltS: 40,
         thenM: 1800,
         happenings: [
-          // At a stroke, or slowly.
-          { what: 'phone turned', fromS, toS: fromS + dice.oneOf(0.4, 3, 3), turnDeg },
+          // At a stroke or slowly, upright or about its own long side.
+          {
+            what: 'phone turned',
+            fromS,
+            toS: fromS + dice.oneOf(0.4, 3, 3),
+            turnDeg,
+            leaning: dice.hits(0.5),
+          },
           { what: 'satellites jammed', fromS: 38, toS: FOR_GOOD },
         ],
         judgedFromS: 42,

@@ -29,7 +29,7 @@ export const DEFAULT_PHONE = {
   pickedUpS: [] as readonly number[],
   /** How far a pocket or a hand sways it to each side all the while. */
   swayRad: 0,
-  /** When it slides round in its mount, upright all the while. */
+  /** When it turns round in its mount. */
   slides: [] as readonly Slide[],
   /** When no samples come, as while another app is in front. */
   pauses: [] as readonly Pause[],
@@ -40,6 +40,8 @@ interface Slide {
   /** Turn to the left. */
   turnRad: number;
   withinS: number;
+  /** About its own long side, which leans back, and not upright all the while. */
+  leaning?: boolean;
 }
 
 interface Pause {
@@ -92,7 +94,10 @@ export function phoneSamples(motion: TrueMotion, options: PhoneOptions, random: 
       ofHand = add(noise(TREMOR_RADS), times(hand.axis, atS < hand.fromS + TURNING_S ? TURN_RADS : 0));
     }
     const slide = options.slides.find(({ fromS, withinS }) => atS >= fromS && atS < fromS + withinS);
-    if (slide) ofHand = add(ofHand, apply(mount, [0, 0, slide.turnRad / slide.withinS]));
+    if (slide) {
+      const rads = slide.turnRad / slide.withinS;
+      ofHand = add(ofHand, slide.leaning ? [0, rads, 0] : apply(mount, [0, 0, rads]));
+    }
     for (const { rads, phase } of sways) {
       const swaying = (phaseRad: number) =>
         (options.swayRad / sways.length) * rads * Math.cos(rads * atS + phaseRad);
