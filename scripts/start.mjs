@@ -29,7 +29,7 @@ async function listen(start) {
     if (error.code !== 'EADDRINUSE') throw error;
     throw new Failure(
       `Port ${PORT} is taken by another program.`,
-      `End that program, or choose another port: PORT=${PORT + 10} npm ${dev ? 'run dev' : 'start'}`,
+      `End that program, or name another port in the setting PORT, such as ${PORT + 10}.`,
     );
   }
 }

@@ -43,7 +43,7 @@ test('speaks along the route of a screen, keeps its voice, and is silent when th
   await act(async () => {});
   expect(notes).toEqual(['voice say now-left']);
   expect(sound.calls.find(([call]) => call === 'keepClips')).toHaveLength(1 + 243);
-  expect(sound.sounding()).toEqual([expect.stringMatching(/voice\/uk\/now-left.mp3$/)]);
+  expect(sound.sounding()).toEqual([expect.stringMatching(/voice[\\/]uk[\\/]now-left\.mp3$/)]);
   act(() => routes.set(null));
   expect(sound.sounding()).toEqual([]);
 });
