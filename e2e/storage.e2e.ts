@@ -21,7 +21,11 @@ beforeAll(async () => {
 beforeEach(async () => {
   server = await serve({ '/': folder });
 });
-afterEach(() => server.close());
+afterEach(async () => {
+  // Some tests end before all file workers have come.
+  for (const page of browser.context.pages()) await page.unrouteAll({ behavior: 'ignoreErrors' });
+  await server.close();
+});
 afterAll(async () => {
   await browser.close();
   rmSync(folder, { recursive: true });
