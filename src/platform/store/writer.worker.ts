@@ -70,10 +70,13 @@ async function hasFiles(): Promise<boolean> {
     return !isGone && readOwner(handles.get(OWNER_FILE)!) === owner;
   } catch {
     // An iPhone has closed all files behind another app.
-    handles.clear();
+    handles.delete(OWNER_FILE);
   }
   try {
-    return readOwner(await handleOf(OWNER_FILE)) === owner;
+    const ownersFile = await handleOf(OWNER_FILE);
+    // By now all that were open then are closed. Those that were opened since stay: Safari opens no file twice.
+    for (const [name, file] of handles) if (!isOpen(file)) handles.delete(name);
+    return readOwner(ownersFile) === owner;
   } catch {
     tellGone();
     return false;
