@@ -126,9 +126,12 @@ it('asks again by itself, where the browser forgets, for what it was allowed onc
   await page.waitForFunction(() => document.title === 'moving' && sensors.heard.permissions > 0);
 });
 
-it("counts the time in which the phone sleeps, though the browser's own clock stands still", async () => {
+it.each([
+  ["counts the time in which the phone sleeps, though the browser's own clock stands still", 600, 600],
+  ["takes it for no sleep when a car's built-in screen hears what year it is", 5 * 365 * 86_400, 0],
+])('%s', async (_, aheadS, sleptS) => {
   const page = await app.open();
-  const sleepsS = await page.evaluate(async () => {
+  const passedS = await page.evaluate(async aheadS => {
     const show = (isShown: boolean) => {
       Object.defineProperty(document, 'hidden', { value: !isShown, configurable: true });
       document.dispatchEvent(new Event('visibilitychange'));
@@ -136,7 +139,7 @@ it("counts the time in which the phone sleeps, though the browser's own clock st
     const { now } = Date;
     const beforeUs = sensors.sensorCapture.nowUs();
     show(false);
-    Date.now = () => now() + 600_000;
+    Date.now = () => now() + aheadS * 1000;
     // Whoever hears that the page is back already knows how late it is.
     const woken = new Promise<number>(resolve =>
       document.addEventListener('visibilitychange', () => resolve(sensors.sensorCapture.nowUs()), {
@@ -145,8 +148,8 @@ it("counts the time in which the phone sleeps, though the browser's own clock st
     );
     show(true);
     return ((await woken) - beforeUs) / 1e6;
-  });
-  expect(Math.round(sleepsS / 10)).toBe(60);
+  }, aheadS);
+  expect(Math.round(passedS / 10)).toBe(sleptS / 10);
 });
 
 it('remembers how the last page ended', async () => {

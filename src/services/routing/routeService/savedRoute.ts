@@ -64,9 +64,9 @@ function write(store: KvStore | undefined, saved: SavedRoute | null): void {
   }
 }
 
-/** Whether a route that was last followed then is worth going on with. */
-export function isFresh(savedAt: number, nowMs: number): boolean {
-  return nowMs - savedAt < FRESH_MS;
+/** Whether a route that was last followed so long ago is worth going on with. */
+export function isFresh(awayMs: number): boolean {
+  return awayMs < FRESH_MS;
 }
 
 /** The route that the last run of the app left behind, while it is worth going on with. */
@@ -74,7 +74,7 @@ export function readSavedRoute(store: KvStore | undefined, nowMs: number): Saved
   const saved = store?.getJson<Partial<SavedRoute>>(KEY);
   const destination = mended(saved?.destination, DESTINATION);
   const savedAt = saved?.savedAt ?? Number.NEGATIVE_INFINITY;
-  if (!destination || !isFresh(savedAt, nowMs)) return null;
+  if (!destination || !isFresh(nowMs - savedAt)) return null;
   const stops = Array.isArray(saved?.stops) ? saved.stops.flatMap(stop => mended(stop, STOP) ?? []) : [];
   return { destination, stops, savedAt };
 }
