@@ -124,6 +124,7 @@ function unifyMarks(text: string): string {
     .replace(/[º˚]/g, '°')
     .replace(/''|[″”“]/g, '"')
     .replace(/[′’‘´`]/g, "'")
+    .replace(/(?<![.\d])(\d+),(\d+)(?=\s*[°'"])/g, '$1.$2')
     .replace(/(?:пн|с)\.?\s*ш\.?/gi, 'N')
     .replace(/(?:пд|ю)\.?\s*ш\.?/gi, 'S')
     .replace(/(?:сх|в)\.?\s*д\.?/gi, 'E')
